@@ -166,6 +166,16 @@ it('can be dissolved, with its relations', () => {
   expect(shown()).toEqual(stored());
 });
 
+it('lies between the same groups again once undo has brought it back', () => {
+  const { addNodes, groups, vevaviId, revisions, shown, stored } = open();
+  addNodes({ id: 'below', kind: 'group' }, { id: 'above', kind: 'group' });
+  const before = stored().nodes;
+  groups.ungroup(vevaviId, ['below']);
+  revisions.restoreLatest(vevaviId, 'undo');
+  expect(stored().nodes).toEqual(before);
+  expect(shown()).toEqual(stored());
+});
+
 it('is fitted for other services, also while it is in the trash', () => {
   const { addCard, addNodes, groups, vevaviId, documents, node, frameOf, placeOf } = open();
   addNodes({ id: 'group', kind: 'group', data: { badge: '7' } }, { id: 'trashed', kind: 'group' });

@@ -15,6 +15,8 @@ export interface VevaviHistoryNode {
   trashPath?: string;
   /** The node's data as stored: most readers copy it without reading it. */
   dataJson: string;
+  /** Nodes have an order, too: later ones lie above earlier ones. */
+  rowNumber?: number;
 }
 
 export interface VevaviHistoryEdge extends VevaviEdge {

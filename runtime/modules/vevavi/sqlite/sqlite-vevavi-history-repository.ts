@@ -66,7 +66,7 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
     const move = this.#database.prepare('UPDATE vevavi_nodes SET x = ?, y = ? WHERE id = ?');
     for (const node of next.nodes.values()) {
       const known = present.nodes.get(node.id);
-      if (!known) insertRow(this.#database, 'vevavi_nodes', { ...nodeColumns(node), vevavi_id: vevaviId });
+      if (!known) this.#insertNode(vevaviId, node);
       else if (isSameNode(node, known)) continue;
       else if (isSameElsewhere(node, known)) move.run(node.x, node.y, node.id);
       else update.run(nodeColumns(node));
@@ -179,6 +179,13 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
         )
       : this.#read(`SELECT ${columns} FROM vevavi_edges WHERE vevavi_id = ? ORDER BY rowid`, vevaviId);
     return rows.map((row) => ({ ...mapVevaviEdge(row), rowNumber: Number(row.row_number) }));
+  }
+
+  /** Inserts a node in its old place, unless another one has that now. */
+  #insertNode(vevaviId: string, node: VevaviHistoryNode): void {
+    const isTaken = this.#read('SELECT 1 FROM vevavi_nodes WHERE rowid = ?', node.rowNumber ?? null).length > 0;
+    const columns = { ...nodeColumns(node), ...(isTaken && { rowid: null }) };
+    insertRow(this.#database, 'vevavi_nodes', { ...columns, vevavi_id: vevaviId });
   }
 
   /** Inserts an edge in its old place, unless another relation has that now. */

@@ -14,6 +14,7 @@ export const nodeColumnNames = {
   trashedAt: 'trashed_at',
   trashPath: 'trash_path',
   dataJson: 'data_json',
+  rowNumber: 'rowid',
 } as const satisfies Record<keyof VevaviHistoryNode, string>;
 
 const nodeMembers = Object.keys(nodeColumnNames) as (keyof VevaviHistoryNode)[];
