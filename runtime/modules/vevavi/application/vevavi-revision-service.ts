@@ -63,7 +63,8 @@ export class VevaviRevisionService {
     let reason: string | undefined;
     let isStep = false;
     let hasLeftContent = false;
-    for (;;) {
+    // After a step, only what undo has left on its card before can have steps that change nothing.
+    while (!isStep || this.#toldRevisionIds.size > 0) {
       const target = history.findLatest(vevaviId, direction);
       if (!target) break;
       this.#rebuildTexts(vevaviId, [target]);
