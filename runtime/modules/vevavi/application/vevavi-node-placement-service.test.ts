@@ -74,6 +74,12 @@ it.each<
   expect([found.x, found.y]).toEqual(place);
 });
 
+it('leads the view not far away where it is full', () => {
+  const wall = card('wall', 0, 0, 900);
+  const view = { x: 0, y: 0, width: 300, height: 300 };
+  expect(nextPlace([wall, card('far', 9_000, 0)], [], [], view)).toEqual({ x: -268, y: 300 });
+});
+
 it('goes by the measured size of cards', () => {
   const { addNodes, measurements, measured, vevaviId, ...canvas } = openVevaviGeometry();
   addNodes(a);

@@ -65,10 +65,10 @@ export class VevaviNodePlacementService {
   /** Beside its sources, or after everything else. What the user makes of nothing comes into the middle of the view. */
   next(sessionOrVevaviId: string, sourceNodeIds: string | readonly string[] = [], card: NewCard = newCardSize): Point {
     const canvas = this.#open(sessionOrVevaviId);
-    const { sources, places } = this.#placesAfter(canvas, sourceNodeIds, card);
+    const { sources: near, places: inOrder } = this.#placesAfter(canvas, sourceNodeIds, card);
     const middle = card.isInMiddle && this.#middleOfView(canvas, card);
-    const seen = this.#findInSight(canvas, { places: middle ? [middle] : places, card, near: sources });
-    return seen ?? clearOfOthers(places[0]!, canvas);
+    const places = middle ? [middle] : inOrder;
+    return this.#findInSight(canvas, { places, card, near }) ?? this.#findOutOfSight(canvas, { places, near });
   }
 
   /** Places for several new nodes of these sizes that follow from nothing: in rows to the right of everything. */
@@ -116,7 +116,7 @@ export class VevaviNodePlacementService {
       near: first ? [first] : sources,
     });
     if (seen) return movedTo(seen, results).map(cornerOf);
-    const wished = first ? results : movedTo(clearOfOthers(places[0]!, canvas), results);
+    const wished = first ? results : movedTo(this.#findOutOfSight(canvas, { places, near: sources }), results);
     const taken = new RectangleGrid([...cards, ...groupFrames(nodes)], placementGap);
     if (wished.every((result) => taken.isFree(result))) return wished.map(cornerOf);
     return asBlockBeside(taken, wished).map(positionWithinVevavi);
@@ -185,6 +185,19 @@ export class VevaviNodePlacementService {
         ? besideSources(cards, sources, sourceIds, this.#deps.documents.listEdges(vevaviId), card)
         : [cards.length > 0 ? inReadingOrder(cards) : firstPlace];
     return { sources, places: places.map(inWhole) };
+  }
+
+  /** What belongs to no other card does not lead the view far away. */
+  #findOutOfSight(canvas: Canvas, { places, near }: { places: readonly Point[]; near: readonly Card[] }): Point {
+    const [place] = places as [Point];
+    const view = this.#sights.get(canvas.vevaviId)?.visibleBounds;
+    if (!view || near.length > 0) return clearOfOthers(place, canvas);
+    const inView = {
+      x: Math.max(view.x, Math.min(place.x, view.x + view.width)),
+      y: Math.max(view.y, Math.min(place.y, view.y + view.height)),
+    };
+    const isFar = Math.hypot(place.x - inView.x, place.y - inView.y) > view.width / 2;
+    return clearOfOthers(isFar ? inWhole(inView) : place, canvas);
   }
 
   #middleOfView({ vevaviId }: Canvas, { width, height }: Size): Point | undefined {
