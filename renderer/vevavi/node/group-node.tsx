@@ -98,9 +98,7 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
     if (!title || title === data.title) return;
     void replica.invoke({ type: 'vevavi.node.update', sessionId, nodeId: id, title });
   };
-  useWhenTakenAway(() => {
-    if (written !== undefined) finish(written);
-  });
+  useWhenTakenAway(() => finish(written));
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     // An input method takes Enter and Escape for itself while it composes.
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
@@ -111,7 +109,7 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
   };
   return (
     <input
-      className="input nodrag nopan"
+      className={`input nodrag nopan ${written === undefined ? 'is-unwritten' : ''}`}
       aria-label={t('node.groupName')}
       value={written ?? data.title}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked to write here.

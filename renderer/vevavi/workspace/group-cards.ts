@@ -1,7 +1,5 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { claimFocus } from '../../app/ui/claim-focus.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { nodeElement } from '../flow/stage-elements.js';
 import { createGroup } from './vevavi-edits.js';
 
 /** Groups do not nest, and a card lies in one group at most. */
@@ -13,9 +11,5 @@ export function canBeGrouped(nodeIds: string[], nodes: VevaviNode[]): boolean {
 
 /** Makes a group of these cards, and goes on there. */
 export async function groupCards(context: VevaviContext, nodeIds: string[]): Promise<void> {
-  if (!(await createGroup(context, nodeIds))) return;
-  context.view.selectNodes([]);
-  const { groupId = '' } = context.conversation?.nodes.find(({ id }) => id === nodeIds[0]) ?? {};
-  // What was pressed has gone with the selection, and the keyboard would be nowhere.
-  claimFocus(() => nodeElement(groupId));
+  if (await createGroup(context, nodeIds)) context.view.selectNodes([]);
 }

@@ -125,6 +125,17 @@ test('a missed change is made good by the next one', async () => {
   expect([titleOf('a'), titleOf('b')]).toEqual(['Missed', 'Received']);
 });
 
+test('a new group can be named at once, and taken back instead', async () => {
+  const { click, user, key, sent } = await open();
+  await click('a');
+  await click('b', { shiftKey: true });
+  await user.press('Create group');
+  const field = document.activeElement as HTMLInputElement;
+  expect(field.value).toBe('Untitled group');
+  await key('z', { ctrlKey: true }, field);
+  expect(sent('vevavi.undo')).toHaveLength(1);
+});
+
 test('the name that the user is writing for a group stays, whatever else changes', async () => {
   const { changeElsewhere, card, user, key, sent } = await open();
   const title = card('film').querySelector('.group-head__title');

@@ -109,10 +109,10 @@ function unmarkText(): void {
   if (selection && !selection.isCollapsed) selection.collapseToEnd();
 }
 
-/** Whoever undoes or redoes a step in an empty message or prompt means the canvas; an undo also in a prompt as it began. */
+/** Whoever undoes or redoes a step in an empty message or prompt means the canvas; an undo also where nothing was written. */
 function stepsCanvas(target: Element, event: KeyboardEvent): boolean {
   const isStep = hasPrimary(event) && !event.altKey && !event.repeat && ['z', 'y'].includes(pressedKey(event));
-  if (!isStep || !target.matches('.composer__editor')) return false;
+  if (!isStep || !target.matches('.composer__editor, .is-unwritten')) return false;
   return !target.textContent || (isKey(event, 'z') && !event.shiftKey && target.matches('.generation-bar *'));
 }
 

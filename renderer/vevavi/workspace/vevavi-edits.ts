@@ -162,20 +162,18 @@ function selectedRelations(
     .map(({ source, target }) => ({ source, target }));
 }
 
-/** Around these cards, or an empty one at the point. Answers whether it was made. */
-export async function createGroup(
-  { conversation, invoke, setError, t }: VevaviContext,
-  nodeIds: string[],
-  position?: Point,
-): Promise<boolean> {
+/** Around these cards, or an empty one at the point. Its name can be written at once. Answers whether it was made. */
+export async function createGroup(context: VevaviContext, nodeIds: string[], position?: Point): Promise<boolean> {
+  const { conversation, invoke, setError, t, view } = context;
   if (!conversation) return false;
   if (nodeIds.length > commandLimits.groupMembers) {
     setError(t('vevavi.groupTooLarge', { count: commandLimits.groupMembers }));
     return false;
   }
-  const { id: sessionId } = conversation;
   const group = { title: t('vevavi.untitledGroup'), nodeIds, ...(position && { position }) };
-  return Boolean(await invoke({ type: 'vevavi.group.create', sessionId, ...group }));
+  if (!(await invoke({ type: 'vevavi.group.create', sessionId: conversation.id, ...group }))) return false;
+  view.update({ renamingGroupId: context.conversation?.nodes.findLast(({ kind }) => kind === 'group')?.id });
+  return true;
 }
 
 /** Shows the folder of the project, in which that of the canvas lies. */
