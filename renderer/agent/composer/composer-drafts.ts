@@ -120,7 +120,7 @@ export class ComposerDrafts {
     this.#history(key).past = [];
   }
 
-  /** Answers whether there was anything to undo. */
+  /** Answers whether the step is for this text. It is not as long as nothing was written. */
   undo(key: string): boolean {
     return this.#step(key, 'past', 'future');
   }
@@ -158,7 +158,8 @@ export class ComposerDrafts {
   #step(key: string, from: 'past' | 'future', to: 'past' | 'future'): boolean {
     const history = this.#history(key);
     const next = history[from].at(-1);
-    if (!next) return false;
+    // Whoever has undone all of it and goes on means no other work.
+    if (!next) return history[to].length > 0;
     history[from] = history[from].slice(0, -1);
     history[to] = [...history[to], history.present];
     history.present = next;

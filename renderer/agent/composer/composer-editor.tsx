@@ -45,7 +45,7 @@ export interface ComposerEditorProps {
   onChange(text: string, caret: number, typing: Typing): void;
   /** Something pasted, dropped or a line break, in place of what is selected. */
   onInsert(inserted: string, place: { start: number; end: number }): void;
-  /** Both answer whether there was such a step: the key is left to others if not. */
+  /** Both answer whether the step is for this text: the key is left to others if not. */
   onUndo(): boolean;
   onRedo(): boolean;
   /** Keys that do not belong to an input method. */
