@@ -153,6 +153,24 @@ test('a copy takes what was marked or selected last, text or cards', async () =>
   expect(page.news()).toEqual([copy]);
 });
 
+test('after a press on the conversation keys mark and copy its text, and an undo still means the canvas', async () => {
+  const page = await open();
+  const [talk] = page.container.getElementsByClassName('agent-panel__timeline');
+  const press = (on: Element) => on.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  await page.click('a');
+  (document.activeElement as HTMLElement).blur();
+  press(talk!);
+  await page.key('a', ctrl);
+  await page.key('Delete');
+  expect([page.selected(), page.news()]).toEqual([['a'], []]);
+  expect(getSelection()?.containsNode(talk!.firstChild!)).toBe(true);
+  await page.key('z', ctrl);
+  expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
+  press(page.card('b'));
+  await page.key('a', ctrl);
+  expect(page.selected()).toHaveLength(nodes.length);
+});
+
 test('keys that are typed into a field leave the canvas alone', async () => {
   const page = await open();
   await page.click('a');
@@ -197,6 +215,8 @@ test('undo brings no sent message back, but takes back the last step on the canv
   expect(page.news().slice(sent)).toEqual(steps);
   await write('Tea');
   await page.key('y', ctrl);
+  await page.key('z', ctrl);
+  // One step more than there are words.
   await page.key('z', ctrl);
   expect([message.textContent, page.news().slice(sent)]).toEqual(['', steps]);
 });

@@ -26,6 +26,8 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
 
   useEffect(() => {
     let selectedBefore: string[] = [];
+    /** Where the user reads in the conversation: keys belong to what was pressed last, and text takes no focus. */
+    let pressedTalk: Element | null = null;
     // The graph view selects a focused card on Enter and Space; the same press must not open a card as well.
     const onKeyDownCapture = (event: KeyboardEvent) => {
       const { target, repeat } = event;
@@ -38,11 +40,16 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
     };
     const onKeyDown = (event: KeyboardEvent) => {
       if (!isForVevavi(context, event)) return;
+      const talk = event.target === document.body ? pressedTalk : undefined;
+      if (talk && !hasPrimary(event)) return;
       const selected = selectedNode(context, selectedBefore);
       const isSpace = selected !== undefined && isBareSpace(event) && !context.view.getState().preview;
       if (isSpace) openingNodeId.current = event.repeat ? undefined : selected.id;
+      const markTalk = talk && isKey(event, 'a') ? () => getSelection()?.selectAllChildren(talk) : undefined;
       const act =
-        shortcut(context, event) ?? (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
+        markTalk ??
+        shortcut(context, event) ??
+        (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
       if (act || isSpace) event.preventDefault();
       if (act) void onceOpen(context, act);
     };
@@ -60,7 +67,9 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       openNode(node);
     };
     const onPointerDown = ({ target }: PointerEvent) => {
-      if (!(target instanceof Element) || target.closest(fields)) return;
+      if (!(target instanceof Element)) return;
+      pressedTalk = target.closest('.turn, .agent-panel__timeline');
+      if (target.closest(fields)) return;
       if (context.stage.current?.contains(target)) unmarkText();
     };
     const first = hear(window, { keydown: onKeyDownCapture, pointerdown: onPointerDown }, { capture: true });
