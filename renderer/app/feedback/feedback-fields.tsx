@@ -1,5 +1,6 @@
 import type { ReactNode, Ref } from 'react';
 import { useLocale } from '../locale/locale-provider.js';
+import { TextArea } from '../ui/text-area.js';
 import type { FeedbackReport } from './feedback-report.js';
 
 /** The description of a problem, and whether the log goes with it. */
@@ -24,7 +25,7 @@ export function FeedbackFields({
     <>
       <label className="field">
         <span className="field__label">{t(`${texts}.description.label`)}</span>
-        <textarea
+        <TextArea
           ref={descriptionRef}
           className="input"
           rows={rows}

@@ -4,6 +4,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { submitWithKey } from '../../app/ui/submit-with-key.js';
+import { TextArea } from '../../app/ui/text-area.js';
 import { writeOn } from '../../app/ui/write-on.js';
 import type { NodeWriting } from './use-node-writing.js';
 
@@ -40,7 +41,7 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
           </button>
         </p>
       )}
-      <textarea
+      <TextArea
         ref={writeOn}
         aria-label={t('artifact.textEditorLabel')}
         placeholder={t('artifact.textPlaceholder')}

@@ -7,6 +7,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { Dialog, DialogFoot, DialogHead } from '../../app/ui/dialog.js';
+import { TextArea } from '../../app/ui/text-area.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { writeOn } from '../../app/ui/write-on.js';
 import type { ReferenceGenerationRequest } from '../context/dialog-requests.js';
@@ -76,7 +77,7 @@ export function ReferenceGenerationDialog({
       </ul>
       <label className="field">
         <span className="field__label">{t('referenceGeneration.requirement')}</span>
-        <textarea
+        <TextArea
           ref={writeOn}
           className="input"
           maxLength={longestPrompt}

@@ -4,6 +4,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { DialogFoot } from '../../app/ui/dialog.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
+import { TextArea } from '../../app/ui/text-area.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { useWork } from '../../app/ui/use-work.js';
 import { writeOn } from '../../app/ui/write-on.js';
@@ -132,7 +133,7 @@ export function VevaviMaskDialog({
       />
       <label className="field">
         <span className="field__label">{t('mask.requirement')}</span>
-        <textarea
+        <TextArea
           // On the first button, a blank of whoever writes at once would close the dialog.
           ref={writeOn}
           className="input"

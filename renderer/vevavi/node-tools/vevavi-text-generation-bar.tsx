@@ -4,6 +4,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { MessageResponse } from '../../agent/timeline/message-response.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveSession } from '../../app/replica/use-workspace.js';
+import { TextArea } from '../../app/ui/text-area.js';
 import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import { PaidRunProgress } from '../direct-generation/paid-run.js';
 import { References } from '../direct-generation/reference-chips.js';
@@ -64,7 +65,7 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
         }}
         onDismiss={onDismiss}
       >
-        <textarea
+        <TextArea
           className="tool-bar__text"
           dir="auto"
           placeholder={t('directGeneration.textPlaceholder')}

@@ -29,6 +29,11 @@ test('what is typed from the choice of a new card on stands there, also by an in
   await page.keyboard.type('very good view', { delay: 20 });
   await expect.poll(() => text.inputValue(), inTime).toBe('very good view');
   expect(await passing.evaluate(({ length }) => length)).toBe(0);
+  // Undo takes back what was typed without a pause, not a single letter.
+  await page.keyboard.press('End');
+  await page.keyboard.type(' here', { delay: 20 });
+  await page.keyboard.press('Control+z');
+  expect(await text.inputValue()).toBe('very good view');
   await page.keyboard.press('Escape');
   await text.waitFor({ state: 'detached' });
 
