@@ -55,15 +55,13 @@ export function shownFor(flow: FlowControl, nodeIds: string[]): string[] {
 }
 
 /** The part of the canvas in which a card can come without the view moving to it. */
-export function clearView(flow: FlowControl, { clientWidth, clientHeight }: HTMLElement): Rectangle {
+export function boundsInSight({ flow, stage: { current } }: VevaviContext): Rectangle | undefined {
+  if (!flow || !current) return undefined;
+  const { clientWidth, clientHeight } = current;
   const { side, top, bottom } = clearOf;
   const [width, height] = [Math.max(1, clientWidth - 2 * side), Math.max(1, clientHeight - top - bottom)];
   return onCanvas({ x: side, y: top, width, height }, flow.getViewport());
 }
-
-/** Tells the runtime which part that is, so that it can choose a place there. */
-export const boundsInSight = ({ flow, stage: { current } }: VevaviContext) =>
-  flow && current ? clearView(flow, current) : undefined;
 
 /**
  * Moves the view no further than is needed to see these cards, and goes back only as far as they need to fit. With another
