@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { FixtureNode } from '../../../testing/vevavi-fixture.js';
 import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
 import { VevaviNodePlacementService } from './vevavi-node-placement-service.js';
@@ -72,6 +72,24 @@ it.each<
 ])('places a card made from another one %s', (_case, nodes, edges, [x, y, width, height], place) => {
   const found = nextPlace(nodes, edges, 'a', { x, y, width, height });
   expect([found.x, found.y]).toEqual(place);
+});
+
+it('keeps several cards together where the user sees them', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  addNodes(card('a', 0, 0), { ...card('first', 700, 0), data: { width: 100, height: 100 } });
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 800, height: 600 }, zoom: 1 });
+  const size = { width: 100, height: 100 };
+  const isRowInSight = ([left, right]: Point[]) =>
+    left!.y === right!.y && left!.x >= 0 && left!.x < right!.x && right!.x + size.width <= 800;
+
+  expect(placement.nextForResults(sessionId, [size, size], { sourceNodeIds: [], firstNodeId: 'first' })).toSatisfy(
+    isRowInSight,
+  );
+  const droppedAtTheEdge = [-80, 70].map((x) => ({ x, y: 300, ...size }));
+  expect(placement.clearOfHidden(sessionId, droppedAtTheEdge)).toSatisfy(isRowInSight);
+  const droppedInSight = [80, 230].map((x) => ({ x, y: 300, ...size }));
+  expect(placement.clearOfHidden(sessionId, droppedInSight)).toEqual(droppedInSight.map(({ x, y }) => ({ x, y })));
 });
 
 it('leads the view not far away where it is full', () => {
