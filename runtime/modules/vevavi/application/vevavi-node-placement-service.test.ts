@@ -113,6 +113,15 @@ it.each<[string, FixtureNode[], [x: number, y: number]]>([
   ['go just beside a card whose title they would hide', [card('a', 0, 110)], [0, -34]],
   ['stay within an open group', [{ ...frame, x: 0 }], [0, 0]],
   ['do not lie across its frame', [{ ...frame, x: 250, y: 80 }], [0, -64]],
+  ['go wholly into one in which they are put', [{ ...frame, x: 100, y: -20 }], [143, 39]],
+  [
+    'stay in it clear of its members',
+    [
+      { ...frame, x: -100, y: -100 },
+      { ...card('a', 0, 0), groupId: 'group' },
+    ],
+    [364, 0],
+  ],
   ['hide no collapsed group', [{ ...collapsed, x: 0, y: -100 }], [0, 124]],
   ['do not mind the members of a collapsed group', [collapsed, { ...card('a', 0, 0), groupId: 'group' }], [0, 0]],
 ])('cards that somebody brings %s', (_case, nodes, [x, y]) => {

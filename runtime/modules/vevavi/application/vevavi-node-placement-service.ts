@@ -12,7 +12,7 @@ import { pieceCards } from '../layout/picture-pieces.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { boundsOf, grownBy, overlapOf } from '../layout/rectangles.js';
 import { nearestFreePosition, placementGap, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
-import { groupBounds } from '../layout/vevavi-group-frames.js';
+import { groupBounds, roomInGroup } from '../layout/vevavi-group-frames.js';
 import { type LayoutAxes, layoutAxes } from '../layout/vevavi-layout-coordinates.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -124,7 +124,7 @@ export class VevaviNodePlacementService {
 
   /**
    * Finds places for cards that somebody puts here: together they go just beside what they would hide, and to where all of
-   * them are in sight. Only an open group may have them in its frame, if there is room for all.
+   * them are in sight. An open group in which they are put keeps them in its frame, if there is room for all.
    */
   clearOfHidden(sessionOrVevaviId: string, cards: readonly Rectangle[]): Point[] {
     const { vevaviId, nodes } = this.#open(sessionOrVevaviId);
@@ -141,6 +141,8 @@ export class VevaviNodePlacementService {
     const isClear = cards.every((card) => hidden.isFree(withTitle(card)));
     const sight = this.#sights.get(vevaviId);
     const room = sight && new RoomInSight(sight, [...seen, ...frames]);
+    const inGroup = isClear ? undefined : placeInGroup(block, nodes, seen);
+    if (inGroup && (!room || room.sees({ ...block, ...inGroup }))) return movedTo(inGroup, cards).map(cornerOf);
     const place = room && !(isClear && room.sees(block)) && room.find([block], block);
     if (place) return movedTo(place, cards).map(cornerOf);
     if (isClear) return cards.map(cornerOf);
@@ -273,6 +275,19 @@ const titleHeight = 20;
 function asBlockBeside(taken: RectangleGrid, cards: readonly Rectangle[]): Point[] {
   const block = boundsOf(cards);
   return movedTo(nearestFreePosition(block, block, taken, placementGap), cards).map(cornerOf);
+}
+
+/** The nearest free place within the open group on which the middle of the cards lies. */
+function placeInGroup(
+  block: Rectangle,
+  nodes: readonly VevaviDocumentNode[],
+  seen: readonly Rectangle[],
+): Point | undefined {
+  const middle = { x: block.x + block.width / 2, y: block.y + block.height / 2, width: 1, height: 1 };
+  const group = nodes.findLast(
+    (node) => node.kind === 'group' && !node.data.collapsed && overlapOf(groupBounds(node), middle) > 0,
+  );
+  return group && new RoomInSight({ visibleBounds: roomInGroup(group), zoom: 1 }, seen).find([block], block);
 }
 
 function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {

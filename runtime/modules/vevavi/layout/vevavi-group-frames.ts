@@ -137,6 +137,17 @@ export function groupBounds(group: Pick<VevaviDocumentNode, 'id' | 'kind' | 'x' 
   return { x: group.x, y: group.y, ...size };
 }
 
+/** Where members can lie without the frame having to grow. */
+export function roomInGroup(group: VevaviDocumentNode): Rectangle {
+  const { x, y, width, height } = groupBounds(group);
+  return {
+    x: x + groupPaddingX,
+    y: y + groupHeaderHeight,
+    width: width - 2 * groupPaddingX,
+    height: height - groupHeaderHeight - groupPaddingBottom,
+  };
+}
+
 /** How far the corners of the nodes lie from that of the unit. */
 function lastCornerOf({ nodes }: Unit): Point {
   const { width, height } = boundsOf(nodes.map(({ x, y }) => ({ x, y, width: 0, height: 0 })));
