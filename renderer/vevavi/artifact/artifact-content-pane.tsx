@@ -7,6 +7,7 @@ import { isTooLargeToShow, type Preview, usePreview } from '../../app/bridge/use
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { ArtifactPreview } from '../context/artifact-preview.js';
+import { isWithoutFile } from '../rules/node-content.js';
 import { AudioViewer } from './audio-viewer.js';
 import { ImageViewer } from './image-viewer.js';
 import { VideoViewer } from './video-viewer.js';
@@ -78,6 +79,7 @@ function ItemInWords({
     <div className="viewer__nothing">
       <Icon name="file" />
       <p>{node?.file?.vevaviRelativePath ?? item?.name ?? t('artifact.noContent')}</p>
+      {item && isWithoutFile(item) && <p className="note">{t('node.withoutFile')}</p>}
       {item && isUnreadable && (
         <p className="note">{t(isTooLargeToShow(item) ? 'artifact.pictureTooLarge' : 'artifact.unreadable')}</p>
       )}

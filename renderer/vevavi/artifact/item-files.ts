@@ -15,7 +15,12 @@ export async function saveItem(context: VevaviContext, item: ArtifactItem, title
   return saved ?? false;
 }
 
-const toldForMs = 5_000;
+/** Says on the canvas what was saved. */
+export function tellSaved({ view }: VevaviContext, savedNotice: string, forMs = 5_000): void {
+  view.update({ savedNotice });
+  const forget = () => view.update((state) => (state.savedNotice === savedNotice ? { savedNotice: undefined } : {}));
+  setTimeout(forget, forMs);
+}
 
 export interface SavedItem {
   item: ArtifactItem;
@@ -36,7 +41,7 @@ export async function saveItems(
 ): Promise<void> {
   const [first, ...others] = files;
   if (first && others.length + texts.length === 0) return void (await saveItem(context, first.item, first.title));
-  const savedFiles = await withFiles(
+  const count = await withFiles(
     context,
     files.map(({ item }) => item),
     {
@@ -49,9 +54,7 @@ export async function saveItems(
       grant: 'export',
     },
   );
-  if (!savedFiles) return;
-  context.view.update(() => ({ savedFiles }));
-  setTimeout(() => context.view.update(() => ({ savedFiles: 0 })), toldForMs);
+  if (count) tellSaved(context, context.t('vevavi.filesSaved', { count }));
 }
 
 export async function copyItem(context: VevaviContext, item: ArtifactItem): Promise<boolean> {

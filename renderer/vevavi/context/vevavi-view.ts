@@ -78,8 +78,8 @@ export interface VevaviViewState {
   arrivingFiles: number;
   /** Cards that the library has put on the canvas while it covers it. */
   placedNodeIds?: string[];
-  /** How many files were saved together just now. */
-  savedFiles: number;
+  /** What was saved just now. */
+  savedNotice?: string;
   /** The last undo has changed nothing that can be seen. Each has an object of its own. */
   unseenUndo?: object;
   preview?: ArtifactPreview;

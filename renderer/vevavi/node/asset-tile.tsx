@@ -9,6 +9,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { filmHandlers } from '../../app/ui/show-scene.js';
+import { isWithoutFile } from '../rules/node-content.js';
 import { SharperPictures } from './sharper-pictures.js';
 import { WrittenText } from './written-text.js';
 
@@ -59,7 +60,9 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
         <TileContent item={item} preview={preview} onRatio={learn} />
       )}
       {item.kind === 'image' && preview.src && <SharperPictures item={item} tile={element} near={preview.near} />}
-      {item.isDamaged && <span className="asset-tile__damage">{t('node.damaged')}</span>}
+      {(item.isDamaged || isWithoutFile(item)) && (
+        <span className="asset-tile__damage">{t(item.isDamaged ? 'node.damaged' : 'node.withoutFile')}</span>
+      )}
       {item.kind === 'video' && (
         // The graph view hears of the press, as of every click on a card. Who uses keys opens the card.
         <button type="button" className="play-mark" tabIndex={-1} aria-label={t('node.play', { name: item.name })} />

@@ -15,6 +15,7 @@ export const nodeMessages = {
   'node.handle.output': ['右侧输出连接点', 'Right output connection handle'],
   'node.openDetail': ['{{name}} · 双击查看详情', '{{name}} · double-click for details'],
   'node.damaged': ['这个文件已损坏', 'This file is damaged'],
+  'node.withoutFile': ['缺少文件', 'File missing'],
   'node.play': ['播放 {{name}}', 'Play {{name}}'],
   'node.codePreview': ['{{language}} 代码预览：{{name}}', '{{language}} code preview: {{name}}'],
   'node.draftOfKind': ['{{kind}}草稿', '{{kind}} draft'],

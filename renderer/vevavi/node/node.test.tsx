@@ -42,6 +42,7 @@ test.each<[string, Partial<CreativeNodeData>, string]>([
   ['a picture that is to come', { title: '', draft: { requestedKind: 'image' } }, 'Image draft'],
   ['code', { items: [item('a', { name: 'a.css', kind: 'file', previewText: 'b {}' })] }, 'b {}'],
   ['more than fits', { items: items(9) }, '+3'],
+  ['a picture without its file', { items: items(1) }, 'File missing'],
 ])('a card %s says so', (_name, data, expected) => {
   expect(show(data).text()).toContain(expected);
 });

@@ -52,6 +52,9 @@ export function pictureForTool(
   return undefined;
 }
 
+/** An exported canvas comes without its files, and others may have been deleted since. */
+export const isWithoutFile = ({ previewUrl, exportToken }: ArtifactItem): boolean => !previewUrl && !exportToken;
+
 export function currentRevision({ file }: VevaviNode): NodeRevision | undefined {
   return file?.revisions.find(({ id }) => id === file.currentRevisionId);
 }

@@ -60,12 +60,12 @@ function dialogClosed(): Promise<void> {
 export function ArrivingFiles(): ReactNode {
   const { t } = useLocale();
   const isBusy = useVevaviView(({ arrivingFiles }) => arrivingFiles > 0);
-  const count = useVevaviView(({ savedFiles }) => savedFiles);
-  if (count > 0 && !isBusy) {
+  const saved = useVevaviView(({ savedNotice }) => savedNotice);
+  if (saved && !isBusy) {
     return (
       <div className="notice stage__notice" role="status">
         <Icon name="check" />
-        <p>{t('vevavi.filesSaved', { count })}</p>
+        <p>{saved}</p>
       </div>
     );
   }

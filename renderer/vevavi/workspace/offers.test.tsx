@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { openVevavi } from '../../testing/open-vevavi.js';
+import { sampleNode } from '../../testing/sample-snapshot.js';
 
 async function openEmpty() {
   const page = await openVevavi({ nodes: [] });
@@ -24,6 +25,20 @@ test('files that are put into the folder of the canvas are looked for when the u
   const before = sent('bootstrap').length;
   await tell(window, new Event('focus'));
   expect(sent('bootstrap')).toHaveLength(before + 1);
+});
+
+test.each([
+  ['picture.png', true],
+  ['note.md', false],
+])('an export of a canvas with %s says that files are not in it: %s', async (name, says) => {
+  const items = [{ id: 'item', name, kind: 'file' as const }];
+  const page = await openVevavi({ nodes: [sampleNode({ data: { title: 'Morning', items } })] });
+  page.desktop.answer('exportVevavi', async () => true);
+  await page.mouse('contextmenu', page.container.querySelector('.react-flow__pane')!, { x: 900, y: 900 });
+  await page.user.press('Export canvas…');
+  await page.settle();
+  expect(page.desktop.calls.some(({ method }) => method === 'exportVevavi')).toBe(true);
+  expect(page.text()?.includes('without pictures')).toBe(says);
 });
 
 test('a new text is written at once', async () => {

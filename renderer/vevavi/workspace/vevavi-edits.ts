@@ -1,9 +1,11 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviHistoryEntry, VevaviNode, VevaviPastePlacement } from '../../../shared/contracts/vevavi.js';
+import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
+import { tellSaved } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { boundsInSight, cardsInView, earlierView, goAfter } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
@@ -195,9 +197,11 @@ export async function importNodes(context: VevaviContext): Promise<void> {
 
 /** Asks where to put the canvas as one file. */
 export async function exportVevavi(context: VevaviContext): Promise<void> {
-  const { conversation } = context;
+  const { conversation, t } = context;
   if (!conversation) return;
-  await askHost(context, 'app.error.vevaviExport', (desktop) => desktop.exportVevavi(conversation.id));
+  const isSaved = await askHost(context, 'app.error.vevaviExport', (desktop) => desktop.exportVevavi(conversation.id));
+  const hasFiles = conversation.nodes.some(({ data }) => data.items?.some(({ name }) => !isTextFileName(name)));
+  if (isSaved && hasFiles) tellSaved(context, t('vevavi.exportedWithout'), 10_000);
 }
 
 /** Asks for such a file, and adds its cards to this canvas. */

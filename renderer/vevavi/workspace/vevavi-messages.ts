@@ -15,6 +15,10 @@ export const vevaviMessages = {
     '以下文件无法读取，其余文件已导入：{{names}}',
     'These files cannot be read, the others were imported: {{names}}',
   ],
+  'vevavi.exportedWithout': [
+    '画布已导出，不含图片、视频等文件。要一起带走，请复制整个项目目录。',
+    'Exported without pictures, films and other files. To take them along, copy the whole Project folder.',
+  ],
   // Sent in the name of the user.
   'vevavi.ask.reversePrompt': [
     '分析选中的图片，写出一段英文提示词，要能重现它的主体、构图、镜头、光线、材质和颜色。\n只回复分析和提示词。不要生成、修改或删除任何内容，也不要存入素材库。',

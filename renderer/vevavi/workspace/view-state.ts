@@ -14,7 +14,7 @@ export const initialViewState: VevaviViewState = {
   trashOpen: false,
   trashLoading: false,
   arrivingFiles: 0,
-  savedFiles: 0,
+  savedNotice: undefined,
   newSessionsBeside: {},
   shortcutsOpen: false,
   referenceGeneration: null,
