@@ -131,6 +131,7 @@ export function wireAssets(
       mutateVevavi: built.mutateVevavi,
       unitOfWork: built.unitOfWork,
       trashRestore: built.vevaviTrashRestore,
+      revisions: built.vevaviRevisions,
       relations: built.vevaviRelations,
       files: built.vevaviFileBindings,
       timeline: built.conversationTimeline,

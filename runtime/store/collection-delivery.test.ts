@@ -345,17 +345,24 @@ it('says once that a picture stays, also when something was done between its ord
   expect(placesAfterUndo[2]).not.toBe(700);
 });
 
-it('redoes nothing older after undo has only said that a picture stays', async () => {
-  const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
-  const place = () => canvas().nodes.find(({ id }) => id === note)!.position.x;
-  const before = place();
+it.each(['draft', 'photo'])('lets the user redo all else after a picture has come to a %s', async (kind) => {
+  const { services, vevaviId, note, picture, canvas, deliver } = openStudio();
+  const { vevaviNodeCreations, vevaviNodeGeometryMutations, vevaviRevisions } = services;
+  const place = () => canvas().nodes.find(({ id }) => id === note)?.position.x;
+  const card = vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  const order = { targetNodeId: card, agentRunId: 'run' };
+  if (kind === 'photo') await deliver([picture('photo')], { ...order, externalExecutionId: 'photo' });
   const positions = [{ nodeId: note, x: 700, y: 0 }];
-  services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
-  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
-  await deliver([picture('one')], { targetNodeId: draft, externalExecutionId: 'order' });
-  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
-  expect(services.vevaviRevisions.restoreLatest(vevaviId, 'redo')).toEqual({ restored: false });
-  expect(place()).toBe(before);
+  vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
+  // Undo takes the draft away, too, but never a photo that was paid for.
+  for (const _step of ['move', 'draft']) vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  await deliver([picture('one')], { ...order, externalExecutionId: 'one' });
+  expect(place()).not.toBe(700);
+  // This only says that the picture stays, or shows the photo before it.
+  vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  while (canvas().vevaviHistory.redoAvailable) vevaviRevisions.restoreLatest(vevaviId, 'redo');
+  expect(place()).toBe(700);
+  expect(canvas().nodes.find(({ id }) => id === card)?.data.items).toMatchObject([{ name: 'one.png' }]);
 });
 
 it('gives everything cards of their own when the one that asked is gone', async () => {

@@ -13,6 +13,7 @@ import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-n
 import { shownEdgeChanges } from '../vevavi/application/shown-edge-changes.js';
 import type { MutateVevavi, VevaviChangeContext } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviRelationService } from '../vevavi/application/vevavi-relation-service.js';
+import type { VevaviRevisionService } from '../vevavi/application/vevavi-revision-service.js';
 import type { VevaviTrashRestoreService } from '../vevavi/application/vevavi-trash-restore-service.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import { titleFromPrompt } from '../vevavi/domain/vevavi-node-text.js';
@@ -83,6 +84,7 @@ export interface PiArtifactCollectionDeliveryDependencies {
   mutateVevavi: MutateVevavi;
   unitOfWork: UnitOfWork;
   trashRestore: Pick<VevaviTrashRestoreService, 'restore'>;
+  revisions: Pick<VevaviRevisionService, 'asAgent'>;
   relations: Pick<VevaviRelationService, 'planConnections'>;
   files: Pick<VevaviFileBindingService, 'bind'>;
   timeline: Pick<ConversationTimelineService, 'listText' | 'addSystemEvent'>;
@@ -150,10 +152,11 @@ export class PiArtifactCollectionDeliveryService {
       const put = () => this.#putOnVevavi(sessionId, options, beforeCommit);
       const draftId = this.#findTrashedDraft(host.getVevaviId(sessionId), options);
       if (!draftId) return put();
-      return this.#deps.unitOfWork.run(() => {
+      const putBack = () => {
         this.#deps.trashRestore.restore(sessionId, [draftId]);
         return put();
-      });
+      };
+      return this.#deps.revisions.asAgent(() => this.#deps.unitOfWork.run(putBack));
     });
     const copied = await projectFiles.syncGeneratedArtifactsToProject(sessionId, placed.items);
     if (event) timeline.addSystemEvent(sessionId, event);

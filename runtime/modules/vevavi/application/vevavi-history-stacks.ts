@@ -1,8 +1,9 @@
 import type { Clock } from '../../../kernel/clock.js';
 import {
   addsOnly,
-  fillsOnly,
+  changedParts,
   isEmptyDifference,
+  neededParts,
   type VevaviHistoryDifference,
 } from '../domain/vevavi-history-difference.js';
 import type {
@@ -21,7 +22,10 @@ export const historyAuthor = (entryId: string): VevaviHistoryAuthor =>
   entryId.startsWith(agentPrefix) ? 'agent' : 'user';
 
 export interface VevaviHistoryStacksDependencies {
-  history: Pick<VevaviHistoryRepository, 'watch' | 'clearRedo' | 'findById' | 'replaceStep' | 'insert' | 'prune'>;
+  history: Pick<
+    VevaviHistoryRepository,
+    'watch' | 'clearRedo' | 'listFromRow' | 'deleteById' | 'findById' | 'replaceStep' | 'insert' | 'prune'
+  >;
   clock: Clock;
   createId: () => string;
 }
@@ -67,8 +71,8 @@ export class VevaviHistoryStacks {
     const { result, difference } = history.watch(vevaviId, change);
     const isRecorded = !isEmptyDifference(difference);
     if (isRecorded) {
-      // The user can still redo what an addition of the agent has not touched.
-      if (!isByAgent || !(addsOnly(difference) || fillsOnly(difference))) history.clearRedo(vevaviId);
+      if (isByAgent) this.#dropTouchedRedo(vevaviId, difference);
+      else history.clearRedo(vevaviId);
       const shared = undoneWith === undefined ? undefined : history.findById(vevaviId, 'undo', undoneWith);
       // What is only added depends on nothing that was done since the entry.
       if (shared && isDifference(shared.step) && addsOnly(difference)) {
@@ -84,6 +88,18 @@ export class VevaviHistoryStacks {
       }
     }
     return { result, isRecorded };
+  }
+
+  /** What comes by itself leaves all steps to redo but for those that touch the same, and those that build on these. */
+  #dropTouchedRedo(vevaviId: string, change: VevaviHistoryDifference): void {
+    const { history } = this.#deps;
+    const changed = new Set(changedParts(change));
+    for (const { id, step } of history.listFromRow(vevaviId, 'redo', 0)) {
+      // Earlier releases stored the whole canvas, which every change touches.
+      if (isDifference(step) && !neededParts(step).some((part) => changed.has(part))) continue;
+      history.deleteById(id);
+      if (isDifference(step)) for (const part of changedParts(step)) changed.add(part);
+    }
   }
 
   insertRevision(

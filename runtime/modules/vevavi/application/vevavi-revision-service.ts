@@ -312,18 +312,13 @@ export class VevaviRevisionService {
     start: VevaviRows,
     otherStack: VevaviHistoryDirection,
   ): { next: VevaviRows; stepCount: number } {
-    const { history, historyStacks } = this.#deps;
+    const { historyStacks } = this.#deps;
     let next = start;
     let stepCount = 0;
-    for (const { id, reason, rowNumber, step } of entries) {
+    for (const { id, reason, step } of entries) {
       const options = { ...this.#stepOptions(vevaviId, id), ...(isAbandoned && { isEmptied: () => true }) };
       const taken = takeHistoryStep(next, step, options);
-      if (isUnseen(taken)) {
-        // Redo would bring back something else than what this undo was for: what was undone before that had come.
-        const undone = otherStack === 'redo' ? history.findLatest(vevaviId, 'redo') : undefined;
-        if (undone && undone.rowNumber < rowNumber) history.clearRedo(vevaviId);
-        continue;
-      }
+      if (isUnseen(taken)) continue;
       if (!isAbandoned) {
         historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back, author: historyAuthor(id) });
       }

@@ -71,10 +71,25 @@ export function addsOnly({ nodes, edges }: VevaviHistoryDifference): boolean {
   return nodes.length === 0 && edges.length === 0;
 }
 
-/** The change has only given content to cards that had none. */
-export function fillsOnly({ nodes, edges, rewrittenTexts }: VevaviHistoryDifference): boolean {
-  return edges.length === 0 && nodes.every(({ id, currentRevisionId }) => !currentRevisionId && rewrittenTexts[id]);
+/** What the change has touched. New content counts apart from its card: steps of undo and redo leave it there. */
+export function changedParts({
+  nodes,
+  edges,
+  addedNodeIds,
+  addedEdgeIds,
+  rewrittenTexts,
+}: VevaviHistoryDifference): string[] {
+  const ofNodes = nodes.map(({ id }) => (rewrittenTexts[id] === undefined ? id : contentOf(id)));
+  return [...ofNodes, ...addedNodeIds, ...edges.map(({ id }) => id), ...addedEdgeIds];
 }
+
+/** What has to be as the step knows it, so that it leads where it would have led. */
+export function neededParts(step: VevaviHistoryDifference): string[] {
+  const nodeIds = step.nodes.flatMap(({ id, groupId }) => [id, groupId ?? id]);
+  return [...nodeIds, ...changedParts(step)];
+}
+
+const contentOf = (nodeId: string) => `content of ${nodeId}`;
 
 const members = [
   'id',
