@@ -80,8 +80,8 @@ export interface VevaviViewState {
   placedNodeIds?: string[];
   /** What was saved just now. */
   savedNotice?: string;
-  /** The last undo has changed nothing that can be seen. Each has an object of its own. */
-  unseenUndo?: object;
+  /** The last undo or redo has changed nothing that can be seen but taken away these cards. Each has an object of its own. */
+  unseenStep?: { goneTitles: string[] };
   preview?: ArtifactPreview;
 
   /** Conversations beside which the user begins a new one, by canvas and agent: what is sent next is its first message. */

@@ -156,7 +156,7 @@ export async function showCards(context: VevaviContext, nodeIds: string[], isOne
   await bringIntoView(flow, stage.current, nodeIds);
 }
 
-function isSeen({ flow, stage: { current: stage } }: VevaviContext, nodeId: string): boolean {
+export function isSeen({ flow, stage: { current: stage } }: VevaviContext, nodeId: string): boolean {
   return Boolean(flow && stage && overlaps(flow.getNodesBounds([nodeId]), seenPart(stage, flow.getViewport())));
 }
 

@@ -42,21 +42,24 @@ test.each([
   expect(page.news()).toEqual([command]);
 });
 
-test('an undo that changes nothing on the canvas says so', async () => {
-  const page = await open();
-  const says = () => page.text()?.includes('What was generated stays');
-  await page.click('a');
-  await page.key('Delete');
-  await page.key('z', ctrl);
-  expect(says()).toBe(false);
-  page.desktop.answerCommand('vevavi.undo', () => {
-    const vevaviHistory = { undoAvailable: true, redoAvailable: false, entries: [] };
-    const value = { vevaviId: 'vevavi-1', fromRevision: 3, toRevision: 4 };
-    const changes = [{ type: 'history.replaced' as const, vevaviHistory }];
-    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value: { ...value, changes } } });
-  });
-  await page.key('z', ctrl);
-  expect(says()).toBe(true);
+test('an undo of which nothing is to be seen says what has become of it', async () => {
+  const far = { position: { x: 50_000, y: 0 }, data: { title: 'Lamps' } };
+  const page = await open([...nodes, sampleNode({ id: 'far', ...far })]);
+  let toRevision = 1;
+  const undo = async (removedIds: string[]) => {
+    page.desktop.answerCommand('vevavi.undo', () => {
+      const vevaviHistory = { undoAvailable: true, redoAvailable: false, entries: [] };
+      const value = { vevaviId: 'vevavi-1', fromRevision: toRevision, toRevision: ++toRevision };
+      const removed = removedIds.length ? [{ type: 'nodes.removed' as const, nodeIds: removedIds }] : [];
+      const changes = [...removed, { type: 'history.replaced' as const, vevaviHistory }];
+      page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value: { ...value, changes } } });
+    });
+    await page.key('z', ctrl);
+    return page.container.querySelector('.stage__notice')?.textContent;
+  };
+  expect(await undo(['b'])).toBeUndefined();
+  expect(await undo([])).toContain('What was generated stays');
+  expect(await undo(['far'])).toBe('“Lamps” was removed, out of sight.');
 });
 
 test('a pasted card takes over from the card that was selected, also the focus', async () => {

@@ -14,11 +14,11 @@ import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.j
 import { selectionKey } from '../rules/effective-selection.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
-import { tellUnseenUndo } from './unseen-undo.js';
+import { tellUnseenStep } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
-export const undo = (context: VevaviContext): Promise<void> => tellUnseenUndo(context, () => step(context, 'undo'));
+export const undo = (context: VevaviContext): Promise<void> => step(context, 'undo');
 export const redo = (context: VevaviContext): Promise<void> => step(context, 'redo');
 
 /** Cards that were moved in this window are back at once, all others when the runtime has answered. */
@@ -26,12 +26,14 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const { geometry, invoke, ownMoves } = context;
   await geometry.settled();
   if (await takeBackRenaming(context.replica, direction)) return;
-  await showStep(context, direction, async (sessionId) => {
-    const command = { type: `vevavi.${direction}`, sessionId } as const;
-    const move = ownMoves.next(direction);
-    if (move) await ownMoves.make(move, () => geometry.send([command], move.to));
-    else await invoke(command);
-  });
+  await tellUnseenStep(context, direction, () =>
+    showStep(context, direction, async (sessionId) => {
+      const command = { type: `vevavi.${direction}`, sessionId } as const;
+      const move = ownMoves.next(direction);
+      if (move) await ownMoves.make(move, () => geometry.send([command], move.to));
+      else await invoke(command);
+    }),
+  );
 }
 
 /** Undoes or redoes this change with all that come before it on the way. */

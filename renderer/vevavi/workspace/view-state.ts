@@ -36,7 +36,7 @@ export const otherVevaviState: Partial<VevaviViewState> = {
   trashOpen: false,
   trashLoading: false,
   placedNodeIds: undefined,
-  unseenUndo: undefined,
+  unseenStep: undefined,
   preview: undefined,
   shortcutsOpen: false,
   referenceGeneration: null,
