@@ -10,7 +10,7 @@ import { isFarView, isPainted, withPaintedCards } from './far/far-view.js';
 import { patientControl } from './patient-control.js';
 import { reconcileNodes } from './reconcile-nodes.js';
 import { vevaviPreferencesSanitizer } from './use-vevavi-preferences.js';
-import { enlargement } from './zoom-steps.js';
+import { enlargement, titleSizes } from './zoom-steps.js';
 
 const projected = (id: string, change: Partial<ProjectedNode> = {}): ProjectedNode => ({
   id,
@@ -137,8 +137,13 @@ test('what others wrote into the stored preferences is read as far as it makes s
   expect(Object.keys(read(many))).toHaveLength(500);
 });
 
-test('titles and handles grow against the zoom, in steps and not without end', () => {
-  expect([1, 0.98, 0.5, 0.05, 3].map((zoom) => Number(enlargement(zoom).toFixed(2)))).toEqual([1, 1, 2.07, 5, 0.33]);
+test('titles and handles grow against the zoom, not without end, and the names of groups never jump', () => {
+  expect([1, 0.5, 0.05, 3].map((zoom) => Number(enlargement(zoom).toFixed(2)))).toEqual([1, 2, 5, 0.33]);
+  const seen = Array.from({ length: 70 }, (_, index) => (30 + index) / 100).map(
+    (zoom) => titleSizes(zoom).group * zoom,
+  );
+  for (const [index, size] of seen.slice(1).entries()) expect(Math.abs(size - seen[index]!)).toBeLessThan(0.05);
+  expect(Math.min(...seen)).toBeGreaterThan(0.8);
 });
 
 test('from far away cards are painted, except those that the user is busy with', () => {

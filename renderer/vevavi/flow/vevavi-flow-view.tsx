@@ -21,7 +21,7 @@ import { nodeDragThreshold, useDragStarts } from './use-drag-starts.js';
 import { usePinchZoom } from './use-pinch-zoom.js';
 import { useStableHandlers } from './use-stable-handlers.js';
 import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
-import { MovedPicture, useFirstZoomMarks, ZoomSteps } from './zoom-steps.js';
+import { useFirstZoomMarks, ZoomSteps } from './zoom-steps.js';
 
 /** Keys that turn a drag over cards into a rubber band instead of moving them. */
 export const primaryModifierKeys = ['Meta', 'Control'];
@@ -125,7 +125,6 @@ const ground = (
   <>
     <DotGrid />
     <ZoomSteps />
-    <MovedPicture />
     <ListenWhenSeen />
   </>
 );

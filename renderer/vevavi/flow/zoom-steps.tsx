@@ -1,17 +1,21 @@
-import { useReactFlowStoreApi } from '@xyflow/react';
+import { type Transform, useReactFlowStoreApi } from '@xyflow/react';
 import { type CSSProperties, useEffect, useState } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { restingZoom } from '../node/resting-zoom.js';
 import { whenViewRests } from '../node/when-view-rests.js';
 
-/** Each step is a fifth larger than the one before: small enough not to be seen, and rare enough to cost nothing. */
-const stepFactor = 1.2;
 const mostEnlarged = 5;
 
 /** How much things on the canvas have to grow to look as large as at 100 %. */
-export function enlargement(zoom: number): number {
-  const steps = Math.round(Math.log(1 / zoom) / Math.log(stepFactor));
-  return Math.min(mostEnlarged, stepFactor ** steps);
+export const enlargement = (zoom: number) => Math.min(mostEnlarged, 1 / zoom);
+
+/** How much captions of cards and names of groups have to grow for that, as far as there is room for them. */
+export function titleSizes(zoom: number) {
+  const enlarged = enlargement(zoom);
+  const card = Math.min(1.65, enlarged);
+  // From afar the groups are the names on the map. They take the room of the captions bit by bit, so that none jumps.
+  const fromAfar = Math.min(3.4, enlarged, 2 * enlarged - 2.35);
+  return { card, group: Math.max(1, card, fromAfar) };
 }
 
 /** Below this the titles of cards cannot be read any more, and those of groups have the room. */
@@ -22,8 +26,9 @@ const leastReadableZoom = 0.6;
 
 /** What the element of the graph view tells the style sheets, so that titles, handles and outlines fit the zoom. */
 function zoomMarks(zoom: number) {
+  const { card, group } = titleSizes(zoom);
   return {
-    enlarged: enlargement(zoom).toFixed(3),
+    sizes: { '--enlarged': enlargement(zoom), '--title-enlarged': card, '--group-title-enlarged': group },
     isFar: zoom < leastTitledZoom,
     isNear: zoom >= leastReadableZoom,
   };
@@ -32,9 +37,9 @@ function zoomMarks(zoom: number) {
 /** The marks with which the graph view is first drawn. Added later, they would have all cards laid out once more. */
 export function useFirstZoomMarks(viewport: VevaviViewport | undefined): { style: CSSProperties } {
   const [marks] = useState(() => {
-    const { enlarged, isFar, isNear } = zoomMarks(viewport?.zoom ?? 1);
+    const { sizes, isFar, isNear } = zoomMarks(viewport?.zoom ?? 1);
     return {
-      style: { '--enlarged': enlarged } as CSSProperties,
+      style: sizes as CSSProperties,
       'data-far': isFar ? '' : undefined,
       'data-near': isNear ? '' : undefined,
       // Until its cards are measured, nobody can say from where to look at them.
@@ -45,58 +50,52 @@ export function useFirstZoomMarks(viewport: VevaviViewport | undefined): { style
 }
 
 /**
- * Keeps titles, handles and outlines as large as the user reads and hits them, at any zoom. While the view moves they grow
- * and shrink with the cards: to lay all of them out anew would hold up the very move.
+ * Keeps titles, handles and outlines as large as the user reads and hits them, at any zoom. While the view moves, cards are
+ * moved and enlarged as the picture that they are; drawn anew in every frame, some hundred of them would make the canvas
+ * stutter. Only their titles keep their size then, too. All is sharp again as soon as the view rests.
  */
 export function ZoomSteps(): null {
   const { optionsStore, viewportStore } = useReactFlowStoreApi();
   useEffect(() => {
-    const apply = () => {
+    let changes = 0;
+    const rest = () => {
       const { domNode } = optionsStore.getState();
       if (!domNode) return;
+      changes = 0;
       const [, , zoom] = viewportStore.getState().transform;
       restingZoom.set(zoom);
-      const { enlarged, isFar, isNear } = zoomMarks(zoom);
-      if (domNode.style.getPropertyValue('--enlarged') !== enlarged) domNode.style.setProperty('--enlarged', enlarged);
+      const { sizes, isFar, isNear } = zoomMarks(zoom);
+      for (const [name, size] of Object.entries(sizes)) {
+        if (domNode.style.getPropertyValue(name) !== `${size}`) domNode.style.setProperty(name, `${size}`);
+      }
       // Not a class: React writes the classes of this element anew with every selection.
-      domNode.toggleAttribute('data-far', isFar);
-      domNode.toggleAttribute('data-near', isNear);
+      const marks = { 'data-far': isFar, 'data-near': isNear, 'data-moving': false, 'data-zooming': false };
+      for (const [name, isOn] of Object.entries(marks)) domNode.toggleAttribute(name, isOn);
     };
-    const stops = [whenViewRests(viewportStore, apply), optionsStore.subscribe(apply)];
+    const move = ({ transform: [, , zoom] }: { transform: Transform }) => {
+      const { domNode } = optionsStore.getState();
+      changes += 1;
+      const isZooming = zoom !== restingZoom.current;
+      // For a single step, to make the picture costs more than to draw the cards.
+      if (isZooming || changes > 1) domNode?.toggleAttribute('data-moving', true);
+      if (!isZooming || !domNode) return;
+      restingZoom.leave();
+      domNode.toggleAttribute('data-zooming', true);
+      const [drawn, now] = [titleSizes(restingZoom.current), titleSizes(zoom)];
+      const grow = (kind: string, growth: number) => {
+        for (const title of domNode.querySelectorAll<HTMLElement>(kind))
+          title.style.setProperty('--grown', `${growth}`);
+      };
+      grow('.creative-node__title', zoom < leastTitledZoom ? 0 : now.card / drawn.card);
+      grow('.group-head__title', now.group / drawn.group);
+    };
+    const stops = [
+      whenViewRests(viewportStore, rest),
+      viewportStore.subscribe(move),
+      optionsStore.subscribe(() => changes === 0 && rest()),
+    ];
     return () => {
       for (const stop of stops) stop();
-    };
-  }, [optionsStore, viewportStore]);
-  return null;
-}
-
-/**
- * Moves and enlarges the cards as the picture that they are while the view moves; drawn anew in every frame, some hundred of
- * them would make the canvas stutter. They are sharp again as soon as the view rests.
- */
-export function MovedPicture(): null {
-  const { optionsStore, viewportStore } = useReactFlowStoreApi();
-  useEffect(() => {
-    const mark = (name: 'data-moving' | 'data-zooming', isOn: boolean) =>
-      optionsStore.getState().domNode?.toggleAttribute(name, isOn);
-    let changes = 0;
-    const stopResting = whenViewRests(viewportStore, () => {
-      changes = 0;
-      mark('data-moving', false);
-      mark('data-zooming', false);
-    });
-    const stopMoving = viewportStore.subscribe(({ transform }) => {
-      changes += 1;
-      const isZooming = transform[2] !== restingZoom.current;
-      // For a single step, to make the picture costs more than to draw the cards.
-      if (isZooming || changes > 1) mark('data-moving', true);
-      if (!isZooming) return;
-      restingZoom.leave();
-      mark('data-zooming', true);
-    });
-    return () => {
-      stopMoving();
-      stopResting();
     };
   }, [optionsStore, viewportStore]);
   return null;
