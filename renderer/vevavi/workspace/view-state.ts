@@ -36,6 +36,7 @@ export const otherVevaviState: Partial<VevaviViewState> = {
   trashOpen: false,
   trashLoading: false,
   placedNodeIds: undefined,
+  savedNotice: undefined,
   unseenStep: undefined,
   preview: undefined,
   shortcutsOpen: false,
