@@ -1,11 +1,11 @@
 import { type ReactNode, useState } from 'react';
 import type { InstalledMusicPackageCatalog } from '../../../shared/contracts/desktop.js';
-import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
 import { Icon } from '../../app/ui/icon.js';
+import type { AudioGenerationBarInput } from '../context/node-bar-inputs.js';
 import { currentRevision } from '../rules/node-content.js';
 import { revisionRecipe } from '../rules/revision-recipe.js';
 import { musicMessages } from './music-messages.js';
@@ -18,11 +18,7 @@ export function MusicCategories({
   catalog: { categories, tracks },
   sessionId,
   node,
-}: {
-  catalog: InstalledMusicPackageCatalog;
-  sessionId: string;
-  node: VevaviNode;
-}): ReactNode {
+}: Omit<AudioGenerationBarInput, 'onDismiss'> & { catalog: InstalledMusicPackageCatalog }): ReactNode {
   const { t } = useLocale();
   const errorMessage = useErrorMessage();
   const [openSlug, setOpenSlug] = useState<string>();

@@ -1,7 +1,6 @@
 import './music.css';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import type { InstalledMusicPackageCatalog } from '../../../shared/contracts/desktop.js';
-import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useMusicPackageErrorMessage } from '../../app/errors/use-error-message.js';
@@ -10,12 +9,13 @@ import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.j
 import { useWorkspace, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
 import { MusicPackageProgress } from '../../app/ui/music-package-progress.js';
+import type { AudioGenerationBarInput } from '../context/node-bar-inputs.js';
 import { MusicCategories } from './music-categories.js';
 
 const notInstalled: InstalledMusicPackageCatalog = { installed: false, categories: [], tracks: [] };
 
 /** The tracks of the installed package, to hear and to put on a card; or the offer to install it. */
-export function MusicPackageBrowser({ sessionId, node }: { sessionId: string; node: VevaviNode }): ReactNode {
+export function MusicPackageBrowser(card: Omit<AudioGenerationBarInput, 'onDismiss'>): ReactNode {
   const { t } = useLocale();
   const replica = useWorkspaceReplica();
   const errorMessage = useMusicPackageErrorMessage();
@@ -87,7 +87,7 @@ export function MusicPackageBrowser({ sessionId, node }: { sessionId: string; no
         </button>
       </div>
       {outcome}
-      <MusicCategories catalog={catalog} sessionId={sessionId} node={node} />
+      <MusicCategories {...card} catalog={catalog} />
     </>
   );
 }

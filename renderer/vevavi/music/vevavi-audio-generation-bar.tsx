@@ -5,7 +5,7 @@ import type { AudioGenerationBarInput } from '../context/node-bar-inputs.js';
 import { MusicPackageBrowser } from './music-package-browser.js';
 
 /** A card for sound gets a track of the music package. */
-export function VevaviAudioGenerationBar({ sessionId, node, onDismiss }: AudioGenerationBarInput): ReactNode {
+export function VevaviAudioGenerationBar({ onDismiss, ...card }: AudioGenerationBarInput): ReactNode {
   const { t } = useLocale();
   const label = `${t('directGeneration.label')} · ${t('node.draftKind.audio')}`;
   return (
@@ -13,7 +13,7 @@ export function VevaviAudioGenerationBar({ sessionId, node, onDismiss }: AudioGe
       <div className="generation-bar__windows">
         <IconButton icon="close" label={t('directGeneration.close')} small onClick={onDismiss} />
       </div>
-      <MusicPackageBrowser sessionId={sessionId} node={node} />
+      <MusicPackageBrowser {...card} />
     </section>
   );
 }

@@ -10,7 +10,7 @@ import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { DirectGenerationBarInput, TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import type { SelectionOrigin } from '../context/vevavi-view.js';
-import { FoldedMediaPrompt, FoldedTextPrompt } from './folded-prompt.js';
+import { FoldedPrompt, mediaLine, textLine } from './folded-prompt.js';
 
 type CardData = Omit<VevaviNode['data'], 'title'>;
 
@@ -19,12 +19,12 @@ function show(first: CardData, change: Partial<TextGenerationBarInput> = {}, sel
     const node = sampleNode({ id: 'a', kind: 'instruction', data: { title: 'Note', ...data }, file });
     return (
       <div className="node-bar" data-id="a">
-        <FoldedTextPrompt input={{ node, busy: false, ...change } as TextGenerationBarInput}>
+        <FoldedPrompt {...textLine({ node, busy: false, ...change } as TextGenerationBarInput)}>
           <form className="generation-bar">
             The whole bar
             <textarea />
           </form>
-        </FoldedTextPrompt>
+        </FoldedPrompt>
       </div>
     );
   };
@@ -101,9 +101,9 @@ test('the prompt of a draft stays folded when the user stops the work on it, and
     const input: Partial<DirectGenerationBarInput> = { node: draft, referenceNodes: [], openOrder };
     return (
       <InWindow replica={new HeldReplica(sampleSnapshot())} view={heldView({})}>
-        <FoldedMediaPrompt input={{ ...input, generationRun: run(status, 1) } as DirectGenerationBarInput}>
+        <FoldedPrompt {...mediaLine({ ...input, generationRun: run(status, 1) } as DirectGenerationBarInput)}>
           The whole bar
-        </FoldedMediaPrompt>
+        </FoldedPrompt>
       </InWindow>
     );
   };

@@ -6,11 +6,7 @@ import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
-import type {
-  AudioGenerationBarInput,
-  DirectGenerationBarInput,
-  TextGenerationBarInput,
-} from '../context/node-bar-inputs.js';
+import type { DirectGenerationBarInput, TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { initialPrompt } from '../direct-generation/direct-generation-model.js';
 import { DirectGenerationFailureStrip } from '../direct-generation/paid-run.js';
@@ -22,73 +18,7 @@ import { partlyMadeBy } from '../rules/direct-generation-runs.js';
 import { currentRevision, nodeDraft, wasFilledSince } from '../rules/node-content.js';
 import { initialTextPrompt } from './text-prompt.js';
 
-interface Folded<Input> {
-  input: Input;
-  /** The whole bar. */
-  children: ReactNode;
-}
-
-/** The prompt of a text in one line, as long as nobody has asked for it. */
-export function FoldedTextPrompt({ input, children }: Folded<TextGenerationBarInput>): ReactNode {
-  const { node, run, busy, historicalPrompt } = input;
-  const written = cardEntry<TextRequest>(textKey(node.id)).read()?.prompt;
-  return (
-    <FoldedPrompt
-      node={node}
-      run={run}
-      isAtWork={busy}
-      words={written ?? initialTextPrompt(node, historicalPrompt)}
-      otherwise="directGeneration.textPlaceholder"
-    >
-      {children}
-    </FoldedPrompt>
-  );
-}
-
-/** The prompt of a picture or film in one line, as long as nobody has asked for it. */
-export function FoldedMediaPrompt({ input, children }: Folded<DirectGenerationBarInput>): ReactNode {
-  const { node, generationRun, openOrder, onFetchPaid, referenceNodes } = input;
-  const referenceIds = referenceNodes.map(({ id }) => id);
-  const isVideo = node.data.items?.some(({ kind }) => kind === 'video');
-  return (
-    <FoldedPrompt
-      node={node}
-      run={generationRun}
-      isAtWork={generationRun?.status === 'running'}
-      order={openOrder && <DirectGenerationFailureStrip run={generationRun} {...{ openOrder, onFetchPaid }} />}
-      words={composerDrafts.written(barKey(node.id))?.text ?? initialPrompt(node, referenceIds)}
-      otherwise={`directGeneration.${isVideo ? 'video' : 'image'}Placeholder`}
-    >
-      {children}
-    </FoldedPrompt>
-  );
-}
-
-/** The music package in one line, as long as nobody wants another track. */
-export function FoldedMusic({ input: { node }, children }: Folded<AudioGenerationBarInput>): ReactNode {
-  return (
-    <FoldedPrompt node={node} icon="audio" otherwise="musicPackage.library">
-      {children}
-    </FoldedPrompt>
-  );
-}
-
-/** Whether the bar shows more than the prompt: work, a question, a failure, or an answer in words. */
-function tellsSomething(node: VevaviNode, run: AgentRun | undefined): boolean {
-  if (!run || run.status === 'cancelled') return false;
-  return run.status !== 'completed' || !wasFilledSince(node, run.createdAt) || partlyMadeBy(run) !== undefined;
-}
-
-function FoldedPrompt({
-  node,
-  run,
-  isAtWork = false,
-  order,
-  icon = 'edit',
-  words = '',
-  otherwise,
-  children,
-}: {
+interface PromptLine {
   node: VevaviNode;
   /** The last work for the card. */
   run?: AgentRun;
@@ -99,8 +29,46 @@ function FoldedPrompt({
   words?: string;
   /** What the line says where nothing was written. */
   otherwise: MessageKey;
-  children: ReactNode;
-}): ReactNode {
+}
+
+export const textLine = ({ node, run, busy, historicalPrompt }: TextGenerationBarInput): PromptLine => ({
+  node,
+  run,
+  isAtWork: busy,
+  words: cardEntry<TextRequest>(textKey(node.id)).read()?.prompt ?? initialTextPrompt(node, historicalPrompt),
+  otherwise: 'directGeneration.textPlaceholder',
+});
+
+export function mediaLine(input: DirectGenerationBarInput): PromptLine {
+  const { node, generationRun: run, openOrder, onFetchPaid, referenceNodes } = input;
+  const referenceIds = referenceNodes.map(({ id }) => id);
+  const isVideo = node.data.items?.some(({ kind }) => kind === 'video');
+  return {
+    node,
+    run,
+    order: openOrder && <DirectGenerationFailureStrip {...{ run, openOrder, onFetchPaid }} />,
+    words: composerDrafts.written(barKey(node.id))?.text ?? initialPrompt(node, referenceIds),
+    otherwise: `directGeneration.${isVideo ? 'video' : 'image'}Placeholder`,
+  };
+}
+
+/** Whether the bar shows more than the prompt: work, a question, a failure, or an answer in words. */
+function tellsSomething(node: VevaviNode, run: AgentRun | undefined): boolean {
+  if (!run || run.status === 'cancelled') return false;
+  return run.status !== 'completed' || !wasFilledSince(node, run.createdAt) || partlyMadeBy(run) !== undefined;
+}
+
+/** What a card is made with, in one line as long as nobody has asked for the whole bar. */
+export function FoldedPrompt({
+  node,
+  run,
+  isAtWork = run?.status === 'running',
+  order,
+  icon = 'edit',
+  words = '',
+  otherwise,
+  children,
+}: PromptLine & { children: ReactNode }): ReactNode {
   const { t } = useLocale();
   // What comes next into the card must not open it again over the cards below.
   const isEmpty = nodeDraft(node) !== undefined || !(node.data.description?.trim() || node.data.items?.length);

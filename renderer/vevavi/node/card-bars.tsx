@@ -3,7 +3,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { NodeBars as NodeBarInputs } from '../context/node-bar-inputs.js';
 import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
 import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
-import { FoldedMediaPrompt, FoldedMusic, FoldedTextPrompt } from '../node-tools/folded-prompt.js';
+import { FoldedPrompt, mediaLine, textLine } from '../node-tools/folded-prompt.js';
 import { VevaviExpandImageBar } from '../node-tools/vevavi-expand-image-bar.js';
 import { VevaviImageTransformBar } from '../node-tools/vevavi-image-transform-bar.js';
 import { VevaviRemoveBackgroundBar } from '../node-tools/vevavi-remove-background-bar.js';
@@ -40,23 +40,23 @@ function promptBar(bars: NodeBarInputs, onDetachedChange: (isDetached: boolean) 
   const { imageTransformDraft, removeBackgroundDraft, expandImageDraft } = bars;
   if (directGeneration) {
     return (
-      <FoldedMediaPrompt input={directGeneration}>
+      <FoldedPrompt {...mediaLine(directGeneration)}>
         <DirectGenerationBar {...directGeneration} onDetachedChange={onDetachedChange} />
-      </FoldedMediaPrompt>
+      </FoldedPrompt>
     );
   }
   if (textGeneration) {
     return (
-      <FoldedTextPrompt input={textGeneration}>
+      <FoldedPrompt {...textLine(textGeneration)}>
         <VevaviTextGenerationBar {...textGeneration} />
-      </FoldedTextPrompt>
+      </FoldedPrompt>
     );
   }
   if (audioGeneration) {
     return (
-      <FoldedMusic input={audioGeneration}>
+      <FoldedPrompt node={audioGeneration.node} icon="audio" otherwise="musicPackage.library">
         <VevaviAudioGenerationBar {...audioGeneration} />
-      </FoldedMusic>
+      </FoldedPrompt>
     );
   }
   if (imageTransformDraft) return <VevaviImageTransformBar {...imageTransformDraft} />;
