@@ -15,11 +15,11 @@ export async function saveItem(context: VevaviContext, item: ArtifactItem, title
   return saved ?? false;
 }
 
-/** Says on the canvas what was saved. */
-export function tellSaved({ view }: VevaviContext, savedNotice: string, forMs = 5_000): void {
-  view.update({ savedNotice });
-  const forget = () => view.update((state) => (state.savedNotice === savedNotice ? { savedNotice: undefined } : {}));
-  setTimeout(forget, forMs);
+/** Says for a moment what was done and cannot be seen on the canvas. */
+export function tellUnseenWork({ view }: VevaviContext, said: string, forMs = 5_000): void {
+  const unseenWork = { said };
+  view.update({ unseenWork });
+  setTimeout(() => view.update((state) => (state.unseenWork === unseenWork ? { unseenWork: undefined } : {})), forMs);
 }
 
 export interface SavedItem {
@@ -54,7 +54,7 @@ export async function saveItems(
       grant: 'export',
     },
   );
-  if (count) tellSaved(context, context.t('vevavi.filesSaved', { count }));
+  if (count) tellUnseenWork(context, context.t('vevavi.filesSaved', { count }));
 }
 
 export async function copyItem(context: VevaviContext, item: ArtifactItem): Promise<boolean> {

@@ -78,10 +78,8 @@ export interface VevaviViewState {
   arrivingFiles: number;
   /** Cards that the library has put on the canvas while it covers it. */
   placedNodeIds?: string[];
-  /** What was saved just now. */
-  savedNotice?: string;
-  /** The last undo or redo has changed nothing that can be seen but taken away these cards. Each has an object of its own. */
-  unseenStep?: { goneTitles: string[] };
+  /** Says what was done just now and cannot be seen on the canvas. Each has an object of its own. */
+  unseenWork?: { said: string };
   preview?: ArtifactPreview;
 
   /** Conversations beside which the user begins a new one, by canvas and agent: what is sent next is its first message. */

@@ -10,7 +10,6 @@ import { VevaviMenuHost } from '../navigation/vevavi-menu-host.js';
 import { ArrivingFiles } from '../workspace/arriving-files.js';
 import { beginNode } from '../workspace/begin-node.js';
 import { vevaviContextMenu } from '../workspace/node-menu.js';
-import { UnseenStep } from '../workspace/unseen-step.js';
 import { useMenuDismissal } from '../workspace/use-menu-dismissal.js';
 import { useStrayClicks } from '../workspace/use-stray-clicks.js';
 import { dragOverVevavi, dropOnVevavi } from '../workspace/vevavi-drops.js';
@@ -50,7 +49,6 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
       >
         <NavigableVevavi context={context} />
         <ArrivingFiles />
-        <UnseenStep />
         <GroupButton context={context} />
         <VevaviMenus context={context} />
       </div>

@@ -56,16 +56,16 @@ function dialogClosed(): Promise<void> {
   });
 }
 
-/** Says that files are on their way to the canvas, or that they have been saved elsewhere. */
+/** Says that files are on their way to the canvas, or what was done and cannot be seen there. */
 export function ArrivingFiles(): ReactNode {
   const { t } = useLocale();
   const isBusy = useVevaviView(({ arrivingFiles }) => arrivingFiles > 0);
-  const saved = useVevaviView(({ savedNotice }) => savedNotice);
-  if (saved && !isBusy) {
+  const said = useVevaviView(({ unseenWork }) => unseenWork?.said);
+  if (said && !isBusy) {
     return (
       <div className="notice stage__notice" role="status">
         <Icon name="check" />
-        <p>{saved}</p>
+        <p>{said}</p>
       </div>
     );
   }

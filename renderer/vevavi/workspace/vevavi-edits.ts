@@ -5,7 +5,7 @@ import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
-import { tellSaved } from '../artifact/item-files.js';
+import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { boundsInSight, cardsInView, earlierView, goAfter } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
@@ -203,7 +203,7 @@ export async function exportVevavi(context: VevaviContext): Promise<void> {
   if (!conversation) return;
   const isSaved = await askHost(context, 'app.error.vevaviExport', (desktop) => desktop.exportVevavi(conversation.id));
   const hasFiles = conversation.nodes.some(({ data }) => data.items?.some(({ name }) => !isTextFileName(name)));
-  if (isSaved && hasFiles) tellSaved(context, t('vevavi.exportedWithout'), 10_000);
+  if (isSaved && hasFiles) tellUnseenWork(context, t('vevavi.exportedWithout'), 10_000);
 }
 
 /** Asks for such a file, and adds its cards to this canvas. */

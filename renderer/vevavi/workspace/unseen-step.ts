@@ -1,12 +1,9 @@
-import type { ReactNode } from 'react';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
-import { useLocale } from '../../app/locale/locale-provider.js';
+import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { useVevaviView } from '../context/window-parts.js';
 import { isSeen } from '../navigation/node-navigation.js';
 import { nodeTitle } from '../rules/node-title.js';
 
-const shownMs = 4_000;
 const mostTitles = 3;
 
 /**
@@ -19,7 +16,7 @@ export async function tellUnseenStep(
   take: () => Promise<void>,
 ): Promise<void> {
   const { conversation: before, view, t } = context;
-  view.update({ unseenStep: undefined });
+  view.update({ unseenWork: undefined });
   const seen = new Set(before?.nodes.filter(({ id }) => isSeen(context, id)));
   await take();
   const { conversation: now } = context;
@@ -31,19 +28,7 @@ export async function tellUnseenStep(
     : direction === 'undo' && now.edges === before.edges;
   // The view goes to what has changed or come back.
   if (!isUnseen || before.nodes.length - gone.length !== now.nodes.length) return;
-  const unseenStep = { goneTitles: gone.map((node) => nodeTitle(node, t)) };
-  view.update({ unseenStep });
-  setTimeout(() => view.update((state) => (state.unseenStep === unseenStep ? { unseenStep: undefined } : {})), shownMs);
-}
-
-export function UnseenStep(): ReactNode {
-  const { t } = useLocale();
-  const titles = useVevaviView(({ unseenStep }) => unseenStep?.goneTitles);
-  if (!titles) return null;
-  const named = titles.slice(0, mostTitles).join(', ') + (titles.length > mostTitles ? ' …' : '');
-  return (
-    <div className="notice stage__notice" role="status">
-      <p>{named ? t('vevavi.removedUnseen', { titles: named }) : t('vevavi.unseenUndo')}</p>
-    </div>
-  );
+  const titles = gone.slice(0, mostTitles).map((node) => nodeTitle(node, t));
+  const named = titles.join(', ') + (gone.length > mostTitles ? ' …' : '');
+  tellUnseenWork(context, named ? t('vevavi.removedUnseen', { titles: named }) : t('vevavi.unseenUndo'));
 }
