@@ -127,12 +127,6 @@ test('the bars of a card stay while others come beside it, and a prompt opens wh
   expect(placeBars(crowded, open, { stood: opened, since: 'still' })).toEqual(opened);
   expect(placeBars(crowded, sizes, { stood: first, since: 'moved' }).prompt).not.toMatchObject({ x: 380, y: 516 });
 
-  // Below the card there was room for the line alone: the next place is beside it, clear of the tools.
-  const low = { ...scene, card: at(300, 460) };
-  const line = placeBars(low, sizes, { stood: {}, since: 'moved' });
-  expect(line.prompt).toMatchObject({ x: 280, y: 676 });
-  expect(placeBars(low, open, { stood: line, since: 'still' })).toMatchObject({
-    prompt: { x: 532, y: 488 },
-    tools: line.tools,
-  });
+  // Where only the line would have room, it stands elsewhere from the beginning.
+  expect(placeBars({ ...scene, card: at(400, 460) }, sizes, { stood: {}, since: 'moved' }).prompt?.y).toBe(328);
 });

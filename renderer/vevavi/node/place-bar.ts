@@ -29,8 +29,6 @@ export interface BarPlace {
   others?: readonly WeighedCard[];
   /** The place that the bar keeps. */
   stays?: number;
-  /** Where somebody has pressed to open the bar. */
-  pressed?: Point;
   /** Where the bar stood before the view moved: it goes on standing there unless that covers clearly more. */
   stood?: number;
 }
@@ -40,12 +38,15 @@ export type BarSizes = Partial<Record<BarName, Size>>;
 /** Each with the number of its place, in the order in which they have chosen. */
 export type PlacedBars = Partial<Record<BarName, Rectangle & { choice: number }>>;
 
-/** A bar that is only a line opens into a larger one when it is pressed. */
+/** A prompt that is only a line opens when it is pressed, and has to have the room for it there. */
 const lineHeight = 40;
+const openedPrompt: Size = { width: 432, height: 144 };
+/** Above, below and beside it. */
+const placesAtCard = 4;
 
 /**
  * Places the bars of a card clear of each other. They stay, whatever comes beside them, until the card or the view has gone
- * elsewhere. One that is pressed opens there, or as close to it as it can.
+ * elsewhere, and a prompt that is pressed opens there.
  */
 export function placeBars(
   scene: Pick<BarPlace, 'card' | 'stage' | 'others'>,
@@ -53,29 +54,36 @@ export function placeBars(
   /** Where they stood last, and what has become of the card and the view since then. */
   { stood, since }: { stood: PlacedBars; since: 'still' | 'moving' | 'moved' },
 ): PlacedBars {
-  const isOpened = (name: BarName) => stood[name]!.height <= lineHeight && (sizes[name]?.height ?? 0) > lineHeight;
-  const staying = since === 'moved' ? [] : (Object.keys(stood) as BarName[]).filter((name) => !isOpened(name));
-  const placed: PlacedBars = {};
-  let taken: Rectangle | undefined;
-  for (const name of new Set<BarName>([...staying, 'prompt', 'tools'])) {
-    const [bar, before] = [sizes[name], stood[name]];
-    if (!bar) continue;
-    const choice = { [since === 'moved' ? 'stood' : 'stays']: before?.choice };
-    const pressed = before && { x: before.x + before.width / 2, y: before.y + before.height / 2 };
-    const wish = since !== 'moved' && !staying.includes(name) ? { pressed } : choice;
-    const above = name === 'prompt' && sizes.tools ? sizes.tools.height + barDistance : 0;
-    const side = name === 'tools' ? 'top' : 'bottom';
-    const isSame = since === 'still' && before?.width === bar.width && before.height === bar.height;
-    const place = isSame ? before : placeBar({ ...scene, bar, side, above, taken, ...wish });
-    taken = { ...place, ...bar };
-    placed[name] = { ...place, ...bar };
-  }
-  return placed;
+  const placeInOrder = (names: Iterable<BarName>): PlacedBars => {
+    const placed: PlacedBars = {};
+    let taken: Rectangle | undefined;
+    for (const name of names) {
+      const [bar, before] = [sizes[name], stood[name]];
+      if (!bar) continue;
+      const above = name === 'prompt' && sizes.tools ? sizes.tools.height + barDistance : 0;
+      const all: Omit<BarPlace, 'bar'> = { ...scene, side: name === 'tools' ? 'top' : 'bottom', above, taken };
+      const room = name === 'prompt' && bar.height <= lineHeight ? openedPrompt : bar;
+      const isSame = since === 'still' && before?.width === bar.width && before.height === bar.height;
+      const choice = { [since === 'moved' ? 'stood' : 'stays']: before?.choice };
+      const place = isSame ? before : placeBar({ ...all, bar: room, ...choice });
+      taken = { ...place, ...room };
+      const line = isSame ? before : placeBar({ ...all, bar, stays: place.choice });
+      const x = between(line.x, place.x, place.x + room.width - bar.width);
+      const y = between(line.y, place.y, place.y + room.height - bar.height);
+      placed[name] = { ...bar, x, y, choice: place.choice };
+    }
+    return placed;
+  };
+  const first = since === 'moved' ? [] : (Object.keys(stood) as BarName[]);
+  const placed = placeInOrder(new Set<BarName>([...first, 'prompt', 'tools']));
+  const isAtEdge = since === 'moved' && (placed.prompt?.choice ?? 0) >= placesAtCard;
+  // There the prompt grows upwards, out of a line on top of the tools.
+  return isAtEdge ? placeInOrder(['tools', 'prompt']) : placed;
 }
 
 /** Puts a bar beside its card, or at the edge of the stage where it covers clearly less. `choice` says which place it has got. */
-export function placeBar(wish: BarPlace): Point & { choice: number; isFree?: boolean } {
-  const { card, bar, stage, side, above = 0, taken, others = [], stays = -1, pressed, stood } = wish;
+export function placeBar(wish: BarPlace): Point & { choice: number } {
+  const { card, bar, stage, side, above = 0, taken, others = [], stays = -1, stood } = wish;
   const over = {
     x: card.x + card.width / 2 - bar.width / 2,
     y: card.y - titleHeight - barDistance - above - bar.height,
@@ -111,15 +119,13 @@ export function placeBar(wish: BarPlace): Point & { choice: number; isFree?: boo
     // Of two hidden cards one is enough.
     const covered = Math.max(...shares) + shares.reduce((sum, share) => sum + share) / 100;
     const isOverOwn = shares[0] || (taken && shares[1]);
-    if (pressed) return distance(pressed, { ...place, ...bar }) + (isOverOwn ? stage.width : 0) + covered;
     const [isAtCard, isCorner] = [index < atCard.length, index >= places.length - upperCorners.length];
     // The upper corners are far from most cards: only a free one is worth the way.
     if ((isAtCard && isOverOwn) || (isCorner && covered)) return Infinity;
     return covered + (isAtCard ? 0 : way) - (index === stood ? 1.1 * way : 0);
   });
-  const cost = Math.min(...costs);
-  const choice = costs.indexOf(cost);
-  return { ...places[choice]!, choice, isFree: cost <= 0 };
+  const choice = costs.indexOf(Math.min(...costs));
+  return { ...places[choice]!, choice };
 }
 
 /** The lower edge beside the controls of the view, or above them where the stage is narrow; last of all the upper edge. */
@@ -144,10 +150,6 @@ const withTitle = (card: WeighedCard): WeighedCard => ({
 
 /** The widest that a bar may be. */
 export const barRoom = (stage: Size) => Math.max(0, stage.width - 2 * margins.side);
-
-/** How far a point is from a rectangle. */
-const distance = ({ x, y }: Point, { x: left, y: top, width, height }: Rectangle) =>
-  Math.hypot(x - between(x, left, left + width), y - between(y, top, top + height));
 
 /** The lower limit holds where the two contradict each other. */
 const between = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most));
