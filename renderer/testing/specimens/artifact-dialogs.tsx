@@ -12,6 +12,7 @@ const actions: ArtifactActions = {
   save: done,
   copyToClipboard: done,
   setCurrentRevision: done,
+  showPresent() {},
   writeText: done,
 };
 

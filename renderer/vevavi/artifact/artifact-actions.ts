@@ -22,7 +22,14 @@ export function openNode(
 
 /** What the viewer can do with files. The actions read the context when they are called. */
 export function artifactActions(context: VevaviContext) {
+  const showPresent = (nodeId: string) => {
+    const { preview } = context.view.getState();
+    const node = context.conversation?.nodes.find(({ id }) => id === nodeId);
+    if (node && preview?.node?.id === nodeId) openNode(context, node, { historyOnly: preview.historyOnly });
+  };
   return {
+    /** Shows the version that the card has now, in the viewer that is open for it. */
+    showPresent,
     save: (item: ArtifactItem, suggestedTitle?: string) => saveItem(context, item, suggestedTitle),
     copyToClipboard: (item: ArtifactItem) => copyItem(context, item),
 
@@ -30,7 +37,11 @@ export function artifactActions(context: VevaviContext) {
       const { activeSessionId, invoke } = context;
       const { current: sessionId } = activeSessionId;
       if (!sessionId) return false;
-      return Boolean(await invoke({ type: 'vevavi.node.revision.setCurrent', sessionId, nodeId, revisionId }));
+      const isChanged = Boolean(
+        await invoke({ type: 'vevavi.node.revision.setCurrent', sessionId, nodeId, revisionId }),
+      );
+      if (isChanged) showPresent(nodeId);
+      return isChanged;
     },
 
     async writeText(nodeId: string, text: string) {

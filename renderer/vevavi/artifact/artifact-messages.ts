@@ -31,6 +31,7 @@ export const artifactMessages = {
   'artifact.preview': ['预览 {{name}}', 'Preview {{name}}'],
   'artifact.restoreViewer': ['还原查看器', 'Restore the viewer size'],
   'artifact.maximizeViewer': ['最大化查看器', 'Maximize the viewer'],
+  'artifact.showNewer': ['查看新版本', 'Show the newer version'],
   'artifact.closePreview': ['关闭预览', 'Close the preview'],
   'artifact.resourceMenu': ['{{name}} 资源菜单', '{{name}} resource menu'],
   'artifact.copyToClipboard': ['复制到剪贴板', 'Copy to clipboard'],

@@ -25,7 +25,15 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
       title={title}
       label={node ? t('artifact.nodeDetail', { title }) : t('artifact.preview', { name })}
       phase={phase}
-      outcome={node && work.outcome && t(work.outcome)}
+      outcome={
+        node && props.isOutdated ? (
+          <button type="button" className="btn btn--small btn--line" onClick={() => actions.showPresent(node.id)}>
+            {t('artifact.showNewer')}
+          </button>
+        ) : (
+          node && work.outcome && t(work.outcome)
+        )
+      }
       onClose={onClose}
       onContextMenu={(event) => {
         if (!canExport(item)) return;

@@ -21,8 +21,8 @@ export interface ViewerFrameProps {
   title: string;
   label: string;
   phase: PresencePhase;
-  /** What has just been done with the content. */
-  outcome?: string;
+  /** What has just been done with the content, or has become of it. */
+  outcome?: ReactNode;
   onClose(): void;
   onContextMenu?(event: MouseEvent): void;
   children: ReactNode;

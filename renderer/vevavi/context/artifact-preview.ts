@@ -11,11 +11,20 @@ export interface ArtifactPreview {
   plays?: boolean;
   /** The versions of the card stand beside it. */
   historyOnly?: boolean;
+  /** The card has got another version since the viewer was opened. */
+  isOutdated?: boolean;
 }
 
-/** The preview as its card is now. Nothing when the card has left the canvas: the viewer closes. */
+/**
+ * The preview as its card is now. What the user looks at gives way to earlier versions, which the user or undo has chosen, and
+ * never by itself to one that has come since. Nothing when the card has left the canvas: the viewer closes.
+ */
 export function artifactLightboxTarget(preview: ArtifactPreview, nodes: VevaviNode[]): ArtifactPreview | undefined {
   if (!preview.node) return preview;
   const node = nodes.find(({ id }) => id === preview.node?.id);
-  return node && { ...preview, item: pickArtifactItem(node.data.items, preview.item?.id), node };
+  if (!node) return undefined;
+  const item = pickArtifactItem(node.data.items, preview.item?.id);
+  const version = item?.id !== preview.item?.id && node.file?.currentRevisionId;
+  const isOutdated = Boolean(version && preview.item && !preview.node.file?.revisions.some(({ id }) => id === version));
+  return isOutdated ? { ...preview, isOutdated } : { ...preview, item, node };
 }

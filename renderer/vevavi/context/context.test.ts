@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
-import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
+import type { NodeRevision, VevaviHistoryEntry, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { InvokeCommand } from '../../app/replica/workspace-state.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { artifactLightboxTarget } from './artifact-preview.js';
@@ -45,6 +45,16 @@ test('the viewer follows its card and closes when that leaves the canvas', () =>
   });
   expect(artifactLightboxTarget(preview, [renewed])).toMatchObject({ item: { id: 'new' }, node: renewed });
   expect(artifactLightboxTarget(preview, [jar])).toBeUndefined();
+
+  const version = (number: number) => ({ id: `v${number}` }) as NodeRevision;
+  const withVersions = (id: string, count: number, current: number) => ({
+    ...sampleNode({ id: 'morning', data: { title: 'Morning', items: [{ id, name: 'n', kind: 'image' }] } }),
+    file: { revisions: [1, 2, 3].slice(0, count).map(version), currentRevisionId: `v${current}` } as VevaviNode['file'],
+  });
+  const second = { item: { id: 'second', name: 'n', kind: 'image' } as const, node: withVersions('second', 2, 2) };
+  const shown = (node: VevaviNode) => artifactLightboxTarget(second, [node]);
+  expect(shown(withVersions('third', 3, 3))).toEqual({ ...second, isOutdated: true });
+  expect(shown(withVersions('first', 3, 1))).toMatchObject({ item: { id: 'first' } });
   const material = { item: preview.item };
   expect(artifactLightboxTarget(material, [])).toBe(material);
 });
