@@ -102,7 +102,7 @@ function placeOf(
     parentId: group?.id,
     hidden: Boolean(group?.data.collapsed),
     zIndex: isGroup ? 0 : 2,
-    // A `zIndex` would lift the edges of members over other cards, too.
+    // With a `zIndex` all members of a selected group would get the same level.
     style: data.layer ? { zIndex: level + data.layer } : undefined,
     selected: isSelected,
     // A rubber band is for what lies on the ground of a group. The group comes with all of its cards.
