@@ -94,7 +94,8 @@ function changesOf(entry: CardNews): string[] {
     ...(otherSources && isDraft ? ['changed the references of'] : []),
     ...(otherMembers ? ['changed the cards of the group'] : []),
     ...(entry.isMoved ? ['moved'] : []),
-    ...(entry.isResized ? ['resized'] : []),
+    // Cards grow with their texts.
+    ...(entry.isResized && !hasOtherContent ? ['resized'] : []),
     ...(earlierTitle !== undefined && !hasOtherContent ? [`renamed ${promptJson(earlierTitle)} to`] : []),
   ];
 }

@@ -65,7 +65,7 @@ it('tells what the user has changed since the last turn, once, and nothing of wh
     '[AMBREL_VEVAVI_CHANGES]',
     'Since you last looked the user has',
     `- changed the text of "Invitation" (${invitation}): "Answer by 8 April"`,
-    `- changed the text of "Script" (${script})`,
+    `- changed the text of "Script" (${script}), now 220 × 624 at 454, 140`,
     `- deleted "Old" (${old})`,
     `- changed the settings of "Cover" (${draft}), now with ${JSON.stringify(picture)}`,
     `- moved "Placed" (${placed}), now 220 × 44 at 900, 0`,

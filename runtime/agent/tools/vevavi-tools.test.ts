@@ -164,10 +164,10 @@ it('says how large cards are with their new texts, and keeps all of a text in si
     return (await call('vevavi_update_nodes', { updates: [{ nodeId, text }] })).cards;
   };
   expect(await write(1)).toBeUndefined();
-  const grown = expect.objectContaining({ width: 220, height: 204 });
-  expect(await write(12)).toEqual([{ nodeId, frame: grown, heightForWholeText: 264 }]);
-  await call('vevavi_resize_node', { nodeId, width: 220, height: 264 });
-  expect(await write(14)).toEqual([{ nodeId, frame: expect.objectContaining({ height: 304 }) }]);
+  const framed = (height: number) => expect.objectContaining({ width: 220, height });
+  expect(await write(12)).toEqual([{ nodeId, frame: framed(264) }]);
+  await call('vevavi_resize_node', { nodeId, width: 220, height: 204 });
+  expect(await write(14)).toEqual([{ nodeId, frame: framed(204), heightForWholeText: 304 }]);
 });
 
 it('has the title that a card took from its text follow the next one, in whichever way that is written', async () => {
