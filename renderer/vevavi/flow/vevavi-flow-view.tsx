@@ -1,7 +1,7 @@
 import '@xyflow/react/dist/base.css';
 import './flow.css';
 import { type NodeChangeset, ReactFlow, SelectionMode } from '@xyflow/react';
-import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { hear } from '../../app/ui/hear.js';
@@ -65,10 +65,22 @@ export function VevaviFlowView({
     onViewportLeft,
     onFlowControl,
   });
+  const keptNodeIds = useRef<ReadonlySet<string>>(new Set());
   const handlers = useStableHandlers({
     ...flow,
+    // A rubber band that is drawn with Shift adds to what is selected.
+    onPointerDownCapture({ shiftKey, target }: PointerEvent) {
+      const isBand = shiftKey && (target as Element).matches('.react-flow__pane');
+      keptNodeIds.current = new Set(isBand ? selectedNodeIds : []);
+    },
+    onPointerUp() {
+      keptNodeIds.current = new Set();
+    },
     onInit: (control: FlowControl) => onInit(calmControl(control)),
     onNodesChange(changes: NodeChangeset<ProjectedNode>) {
+      for (const change of changes.getByType('select')) {
+        if (!change.selected && keptNodeIds.current.has(change.id)) changes.remove(change);
+      }
       applyChanges(changes);
       onNodesChange(changes);
     },

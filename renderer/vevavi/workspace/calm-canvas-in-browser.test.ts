@@ -71,6 +71,13 @@ test('a rubber band takes the cards that it touches, and their group only with a
   expect(await selected.getAttribute('class')).toContain('is-member');
   await drawTo(group.x + group.width - 4, group.y + group.height - 4);
   await expect.poll(() => page.locator('.vevavi-group-flow-node.selected').count(), inTime).toBe(1);
+
+  await page.locator('.react-flow__node:not(.is-member, .vevavi-group-flow-node)').first().click();
+  await expect.poll(() => selected.count(), inTime).toBe(1);
+  await page.keyboard.down('Shift');
+  await drawTo(member.x + 10, member.y + 10);
+  await page.keyboard.up('Shift');
+  await expect.poll(() => selected.count(), inTime).toBe(2);
   await page.close();
 });
 
