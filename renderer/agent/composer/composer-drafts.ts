@@ -159,7 +159,7 @@ export class ComposerDrafts {
     const history = this.#history(key);
     const next = history[from].at(-1);
     // Whoever has undone all of it and goes on means no other work.
-    if (!next) return history[to].length > 0;
+    if (!next) return history[to].length > 0 || history.present.text !== (history.initialText ?? '');
     history[from] = history[from].slice(0, -1);
     history[to] = [...history[to], history.present];
     history.present = next;

@@ -118,12 +118,10 @@ function unmarkText(): void {
   if (selection && !selection.isCollapsed) selection.collapseToEnd();
 }
 
-/** Whoever undoes or redoes a step in an empty message or prompt means the canvas; an undo also where nothing was written. */
-function stepsCanvas(target: Element, event: KeyboardEvent): boolean {
-  const isStep = hasPrimary(event) && !event.altKey && !event.repeat && ['z', 'y'].includes(pressedKey(event));
-  if (!isStep || !target.matches('.composer__editor, .is-unwritten')) return false;
-  return !target.textContent || (isKey(event, 'z') && !event.shiftKey && target.matches('.generation-bar *'));
-}
+/** Where nothing was written, undo and redo mean the canvas. A message or prompt keeps the steps that are for its text. */
+const stepsCanvas = (target: Element, event: KeyboardEvent) =>
+  hasPrimary(event) && !event.altKey && !event.repeat && /^[zy]$/.test(pressedKey(event)) && target.matches(unwritten);
+const unwritten = '.composer__editor, .is-unwritten';
 
 /** Whoever pastes right after making a canvas means that, and not its name. */
 const pastesIntoNewCanvas = (target: Element, event: KeyboardEvent) =>
