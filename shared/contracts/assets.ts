@@ -133,6 +133,8 @@ export interface MaterialLibraryItem {
   deletable: boolean;
   width?: number;
   height?: number;
+  /** A picture that was cut short. */
+  isDamaged?: true;
   createdAt: string;
   updatedAt: string;
   lastUsedAt?: string;

@@ -49,7 +49,8 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
   const { t } = useLocale();
   const isLost = item.integrityStatus === 'offline';
   const size = formatByteSize(totalBytes);
-  const file = isLost ? t('material.unavailable') : `${fileName} · ${size}`;
+  const fault = isLost ? t('material.unavailable') : item.isDamaged && t('node.damaged');
+  const file = fault || `${fileName} · ${size}`;
   const { title, end, extension } = readName(item);
   const isTitleOfFile = wordsOf(fileName) === wordsOf(`${title}${end}${extension}`);
   const style: CSSProperties & Record<'--picture-height', string> = {
@@ -87,7 +88,7 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
         </b>
         <span
           className="material__file note cut"
-          data-file={isTitleOfFile && !isLost ? `${extension.slice(1).toUpperCase()} · ${size}` : file}
+          data-file={isTitleOfFile && !fault ? `${extension.slice(1).toUpperCase()} · ${size}` : file}
         />
       </button>
       {(props.reached || selected) && (

@@ -172,6 +172,7 @@ function publicMetadata({ familyId, item, metadata }: ArtifactIngest): Record<st
     provider: publicProviderIdentifier(metadata.provider),
     ...(isDimension(item.width) && { width: item.width }),
     ...(isDimension(item.height) && { height: item.height }),
+    ...(item.isDamaged && { isDamaged: true }),
     ...(metadata.verificationId && { verificationId: metadata.verificationId }),
   };
 }

@@ -12,7 +12,13 @@ const openArtifacts = (...sessionIds: string[]) => artifactsIn(createWorkspaceDa
 describe('recording an item', () => {
   test('begins a family and lists the version in the library of the project', () => {
     const { database, fabric, image, record } = openArtifacts('atlas/1');
-    const item = { ...image('cat'), width: 3, height: 2, projectFile: { cwdId: 'c', projectRelativePath: 'p' } };
+    const item = {
+      ...image('cat'),
+      width: 3,
+      height: 2,
+      isDamaged: true as const,
+      projectFile: { cwdId: 'c', projectRelativePath: 'p' },
+    };
     const recorded = record('atlas/1', item, {
       provider: 'ambrel.cli.team/model',
       parameters: { prompt: 'a cat' },
@@ -27,7 +33,14 @@ describe('recording an item', () => {
       totalBytes: item.size,
       contentDigest: item.contentHash,
       integrityStatus: 'unverified',
-      metadata: { sourceItemId: 'cat', sourceFamilyId: 'cat', provider: 'ambrel.cli.team-model', width: 3, height: 2 },
+      metadata: {
+        sourceItemId: 'cat',
+        sourceFamilyId: 'cat',
+        provider: 'ambrel.cli.team-model',
+        width: 3,
+        height: 2,
+        isDamaged: true,
+      },
     });
 
     const reads = new SQLiteArtifactVersionReadRepository(database);

@@ -137,6 +137,7 @@ function itemOf({ name, mediaKind, metadata, ...asset }: AssetSummary) {
     scopeId,
     ...pixels('width', metadata?.width),
     ...pixels('height', metadata?.height),
+    ...(metadata?.isDamaged === true && { isDamaged: true as const }),
     createdAt,
     updatedAt,
     ...(lastUsedAt !== undefined && { lastUsedAt }),

@@ -52,7 +52,7 @@ it('says of the files of the user that they are theirs, whichever way they came'
 
 it('lists what the conversation may read, and offers its own libraries', () => {
   const { ingest, fabric } = assets;
-  const metadata = { provider: 'local.import', width: 640, height: 0 };
+  const metadata = { provider: 'local.import', width: 640, height: 0, isDamaged: true };
   const cat = ingest('cats/1', 'cat', { metadata });
   const dog = ingest('dogs/1', 'dog');
   const folderId = fabric.createCatalogFolder('cats/1', scopes.cats, 'Best');
@@ -83,6 +83,7 @@ it('lists what the conversation may read, and offers its own libraries', () => {
     name: 'cat',
     fileName: 'cat',
     width: 640,
+    isDamaged: true,
     deletable: true,
     sourceLabel: 'Local import',
     collectionIds: [folderId],
