@@ -121,6 +121,26 @@ function undoTo({ revisions, vevaviId }: ReturnType<typeof openVevaviContent>, s
 }
 
 describe('undo of a card with a file', () => {
+  it('is redone after the agent has written, but for cards that have grown with their texts since', () => {
+    const canvas = openVevaviContent();
+    const { creations, content, vevaviId, revisions, node } = canvas;
+    const geometry = new VevaviNodeGeometryMutationService(canvas);
+    const [note, list] = ['Note', 'List'].map((title) =>
+      creations.addNode({ sessionOrVevaviId: vevaviId, kind: 'instruction', data: { title, description: title } }),
+    ) as [string, string];
+    const move = (nodeId: string) =>
+      geometry.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId, x: 900, y: 900 }] });
+    const places = () => [note, list].map((id) => node(id).position.x === 900);
+    for (const nodeId of [note, list]) move(nodeId);
+    for (const _step of [list, note]) revisions.restoreLatest(vevaviId, 'undo');
+    const updates = [{ nodeId: list, description: 'Milk\n'.repeat(20) }];
+    revisions.asAgent(() => content.update({ sessionOrVevaviId: vevaviId, updates }));
+    const { height } = node(list).data;
+    for (const _step of [note, list]) revisions.restoreLatest(vevaviId, 'redo');
+    expect(places()).toEqual([true, false]);
+    expect(node(list).data.height).toBe(height);
+  });
+
   it('brings back its size, but leaves the first text of a draft', () => {
     const canvas = openVevaviContent();
     const { addNodes, content, vevaviId, textOf, node } = canvas;

@@ -71,7 +71,10 @@ export function addsOnly({ nodes, edges }: VevaviHistoryDifference): boolean {
   return nodes.length === 0 && edges.length === 0;
 }
 
-/** What the change has touched. New content counts apart from its card: steps of undo and redo leave it there. */
+/**
+ * What the change has touched. New content counts apart from its card, because steps of undo and redo leave it there. But a
+ * card has grown with another text, and they would not know.
+ */
 export function changedParts({
   nodes,
   edges,
@@ -79,7 +82,10 @@ export function changedParts({
   addedEdgeIds,
   rewrittenTexts,
 }: VevaviHistoryDifference): string[] {
-  const ofNodes = nodes.map(({ id }) => (rewrittenTexts[id] === undefined ? id : contentOf(id)));
+  const ofNodes = nodes.map(({ id, kind, currentRevisionId }) => {
+    const hadText = kind === 'instruction' && currentRevisionId !== undefined;
+    return rewrittenTexts[id] === undefined || hadText ? id : contentOf(id);
+  });
   return [...ofNodes, ...addedNodeIds, ...edges.map(({ id }) => id), ...addedEdgeIds];
 }
 
