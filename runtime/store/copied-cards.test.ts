@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { promptReferenceToken } from '../../shared/generation/prompt-references.js';
 import { boundsOf, overlapOf } from '../modules/vevavi/layout/rectangles.js';
-import { estimateVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
+import { estimateVevaviNodeSize, resolveVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
 import { bindItem } from '../testing/bind-item.js';
 import { openCanvases } from './canvases-fixture.js';
 
@@ -214,6 +214,30 @@ it('gives a copy back the text it came with, although it is called otherwise by 
   }
   const texts = copies().map(({ data }) => data.description!.trim());
   expect(texts.toSorted()).toEqual(['# Shots\n\nTwo jars.', 'One jar.']);
+});
+
+it('hides nothing with copies of a group, and lays them in sight as long as there is room', async () => {
+  const { services, open, copy } = openCanvases();
+  const { vevaviId, sessionId, ...tea } = open('Tea');
+  const visibleBounds = { x: 0, y: 0, width: 1_300, height: 900 };
+  services.vevaviNodePlacement.see(sessionId, { visibleBounds, zoom: 1 });
+  const nodeIds = [80, 220].map((y) => tea.write('Brief', 'One jar.', { x: 40, y }));
+  const { groupId } = services.vevaviGrouping.createGroup(vevaviId, { nodeIds, title: 'Act one' });
+  tea.write('Plan', 'No jar.', { x: 700, y: 300 });
+  const clipboardId = copy({ sessionId }, [groupId]);
+  for (let count = 0; count < 8; count += 1) {
+    await services.vevaviClipboard.paste(sessionId, clipboardId, { type: 'viewport', visibleBounds });
+  }
+  const outer = tea.read().nodes.filter((node) => !node.groupId);
+  const places = outer.map((node) => ({ ...node.position, ...resolveVevaviNodeSize(node) }));
+  const [, , ...copies] = places;
+  expect(copies).toHaveLength(8);
+  for (const place of places) expect(places.filter((other) => overlapOf(place, other) > 0)).toEqual([place]);
+  const inSight = copies.map((place) => overlapOf(place, visibleBounds) === place.width * place.height);
+  expect(inSight).toEqual(inSight.toSorted().reverse());
+  expect(inSight.slice(0, 3)).toEqual([true, true, true]);
+  const { width, height } = boundsOf(places);
+  expect([width, height].every((length) => length < 2_000)).toBe(true);
 });
 
 it('pastes what was there when it was copied, although the cards have changed or gone since', async () => {

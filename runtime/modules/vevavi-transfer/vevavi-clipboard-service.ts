@@ -31,7 +31,7 @@ export interface VevaviClipboardDependencies {
   fragments: VevaviFragmentService;
   documents: Pick<VevaviDocumentRepository, 'findActiveDocumentNode' | 'findNodeFileState'>;
   catalog: Pick<WorkspaceCatalogRepository, 'getMetadata' | 'setMetadata'>;
-  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'copy'>;
+  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'vevaviPositionsClearOfHidden' | 'copy'>;
 }
 
 /** Copies cards from canvas to canvas. There is one clipboard for the whole workspace. */
@@ -101,11 +101,14 @@ export class VevaviClipboardService {
       knownFiles,
       source: { vevaviId, sessionId: sourceSessionId },
       ...(placement && {
-        chooseOrigin(fragmentBounds, listOccupied) {
-          // At a point it does not matter what else is there, and a large canvas takes a while to read.
-          const occupiedBounds = placement.type === 'point' ? [] : listOccupied();
+        chooseOrigin(fragmentBounds) {
+          const { x, y } = fragmentBounds;
           const source = isSameVevavi && { sourceOrigin };
-          return chooseVevaviFragmentPasteOrigin({ fragmentBounds, ...source, occupiedBounds, placement });
+          const origin = chooseVevaviFragmentPasteOrigin({ fragmentBounds, ...source, placement });
+          const wished = { ...fragmentBounds, x: x + origin.x, y: y + origin.y };
+          const isGroup = cards.length < fragment.nodes.length;
+          const [place] = host.vevaviPositionsClearOfHidden(sessionId, [wished], isGroup);
+          return { x: place!.x - x, y: place!.y - y };
         },
       }),
     });

@@ -52,7 +52,7 @@ export interface VevaviFragmentImport {
   /** Where the files lay when the cards were copied. Their project may be gone since. */
   knownFiles?: readonly AssetAccessDescriptor[];
   /** Where the upper left corner goes. Without it, the cards stand beside all others. */
-  chooseOrigin?: (fragmentBounds: Rectangle, listOccupied: () => Rectangle[]) => Point;
+  chooseOrigin?: (fragmentBounds: Rectangle) => Point;
 }
 
 /** Takes copies of cards from a canvas, and puts such copies on one. */
@@ -175,20 +175,16 @@ export class VevaviFragmentService {
   }
 
   #pasteOrigin(vevaviId: string, { fragment, chooseOrigin }: VevaviFragmentImport): Point {
-    const { documents, host } = this.#deps;
+    const { documents } = this.#deps;
     const fragmentBounds = boundsOf(
       fragment.nodes.map(({ sourceNodeId: id, kind, position, size, data }) => ({
         ...position,
         ...(size ?? resolveVevaviNodeSize({ id, kind, data })),
       })),
     );
-    const listShown = () => documents.listActiveDocumentNodes(vevaviId).filter(({ kind }) => kind !== 'operation');
-    const listOccupied = () => {
-      const shown = listShown();
-      const measured = host.measuredVevaviNodeSizes(vevaviId, shown);
-      return shown.map((node) => ({ x: node.x, y: node.y, ...resolveVevaviNodeSize(node, measured) }));
-    };
-    const origin = chooseOrigin?.(fragmentBounds, listOccupied) ?? besideAll(listShown(), 460);
+    const isShown = ({ kind }: VevaviDocumentNode) => kind !== 'operation';
+    const origin =
+      chooseOrigin?.(fragmentBounds) ?? besideAll(documents.listActiveDocumentNodes(vevaviId).filter(isShown), 460);
     // As one block, so that no card is pushed onto another one at the edge of the canvas.
     const within = (start: number, length: number) =>
       wholeCoordinate(Math.max(-farthestCoordinate, Math.min(farthestCoordinate - length, start)));

@@ -165,16 +165,14 @@ describe('imported files', () => {
   });
 });
 
-it('restores an earlier version as a card of its own, right of everything', () => {
-  const { addNodes, creations, sessionId, node, files } = openVevaviContent();
+it('restores an earlier version as a card of its own', () => {
+  const { creations, sessionId, node, files } = openVevaviContent();
   const item: ArtifactItem = { id: 'item', name: 'sky.png', kind: 'image' };
   const first = node(creations.restoreArtifactVersion(sessionId, item, 2));
   expect(first).toMatchObject({
     kind: 'artifact',
-    position: { x: 170, y: 140 },
+    position: { x: 1_000, y: 0 },
     data: { title: 'sky.png · v2', badge: 'Historical version', items: [item], referenceArtifactItemId: 'item' },
   });
   expect(files()).toEqual({ 'sky.png': 'item' });
-  addNodes({ id: 'a', x: 600, y: 300 }, { id: 'b', x: 0, y: 50 });
-  expect(node(creations.restoreArtifactVersion(sessionId, item, 1)).position).toEqual({ x: 1_020, y: 50 });
 });

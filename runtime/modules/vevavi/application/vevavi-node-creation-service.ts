@@ -9,7 +9,6 @@ import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { importedAssetNodePositions } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { besideAll, isWithinVevavi } from '../domain/vevavi-position.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -228,19 +227,15 @@ export class VevaviNodeCreationService {
 
   /** A card of its own for an older version. */
   restoreArtifactVersion(sessionId: string, item: ArtifactItem, version: number): string {
-    const { documents, createId, host } = this.#deps;
+    const { createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const nodeId = createId();
-    const place = besideAll(documents.listActiveDocumentNodes(vevaviId), 420);
     const data = restoredVersionData(item, version, host);
-    const size = estimateVevaviNodeSize({ kind: 'artifact', data });
-    const [position] = isWithinVevavi(place)
-      ? host.vevaviPositionsClearOfHidden(vevaviId, [{ ...place, ...size }])
-      : [host.nextVevaviNodePosition(vevaviId, [], size)];
+    const position = host.nextVevaviNodePosition(vevaviId, [], estimateVevaviNodeSize({ kind: 'artifact', data }));
     this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.restoreArtifact', { version }),
-      nodes: () => [{ id: nodeId, kind: 'artifact', ...position!, data }],
+      nodes: () => [{ id: nodeId, kind: 'artifact', ...position, data }],
       bindFiles: (fileJournal) => host.bindArtifactVersionFile({ sessionId, nodeId, item, version, fileJournal }),
     });
     return nodeId;
@@ -273,15 +268,13 @@ export class VevaviNodeCreationService {
 
   #placesOf(vevaviId: string, materials: readonly VevaviMaterial[]): Point[] {
     const { host } = this.#deps;
-    const [first] = materials;
     const sizes = materials.map(({ item }) =>
       estimateVevaviNodeSize({ kind: 'artifact', data: materialNodeData(item, host) }),
     );
-    if (materials.length === 1) {
-      return [first!.position ?? host.nextVevaviNodePosition(vevaviId, first!.sourceNodeIds, sizes[0])];
-    }
-    const free = host.nextVevaviNodePositions(vevaviId, sizes);
-    return materials.map(({ position }, index) => position ?? free[index]!);
+    const placed = materials.flatMap(({ position }, index) => (position ? { ...position, ...sizes[index]! } : []));
+    if (placed.length === materials.length) return host.vevaviPositionsClearOfHidden(vevaviId, placed);
+    if (materials.length > 1) return host.nextVevaviNodePositions(vevaviId, sizes);
+    return [host.nextVevaviNodePosition(vevaviId, materials[0]!.sourceNodeIds, sizes[0])];
   }
 
   /** Answers the ids in the order of the nodes. */

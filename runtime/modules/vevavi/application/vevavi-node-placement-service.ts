@@ -124,9 +124,10 @@ export class VevaviNodePlacementService {
 
   /**
    * Finds places for cards that somebody puts here: together they go just beside what they would hide, and to where all of
-   * them are in sight. An open group in which they are put keeps them in its frame, if there is room for all.
+   * them are in sight. An open group in which they are put keeps them in its frame, if there is room for all. One takes no
+   * other group in.
    */
-  clearOfHidden(sessionOrVevaviId: string, cards: readonly Rectangle[]): Point[] {
+  clearOfHidden(sessionOrVevaviId: string, cards: readonly Rectangle[], isGroup = false): Point[] {
     const { vevaviId, nodes } = this.#open(sessionOrVevaviId);
     const collapsed = collapsedGroups(nodes);
     const seen = this.#cards(
@@ -134,14 +135,14 @@ export class VevaviNodePlacementService {
       nodes.filter(({ kind, groupId = '' }) => kind !== 'group' && !collapsed.has(groupId)),
     );
     const block = boundsOf(cards);
-    const hasRoomForAll = (group: VevaviDocumentNode) =>
-      !collapsed.has(group.id) && overlapOf(groupBounds(group), block) === block.width * block.height;
-    const frames = groupFrames(nodes.filter((node) => !hasRoomForAll(node)));
+    const open = nodes.filter(({ kind, data }) => kind === 'group' && !data.collapsed && !isGroup);
+    const around = open.filter((group) => overlapOf(groupBounds(group), block) === block.width * block.height);
+    const frames = groupFrames(nodes.filter((node) => !around.includes(node)));
     const hidden = new RectangleGrid([...seen.map(withTitle), ...frames]);
     const isClear = cards.every((card) => hidden.isFree(withTitle(card)));
     const sight = this.#sights.get(vevaviId);
     const room = sight && new RoomInSight(sight, [...seen, ...frames]);
-    const inGroup = isClear ? undefined : placeInGroup(block, nodes, seen);
+    const inGroup = isClear ? undefined : placeInGroup(block, open, seen);
     if (inGroup && (!room || room.sees({ ...block, ...inGroup }))) return movedTo(inGroup, cards).map(cornerOf);
     const place = room && !(isClear && room.sees(block)) && room.find([block], block);
     if (place) return movedTo(place, cards).map(cornerOf);
@@ -280,13 +281,11 @@ function asBlockBeside(taken: RectangleGrid, cards: readonly Rectangle[]): Point
 /** The nearest free place within the open group on which the middle of the cards lies. */
 function placeInGroup(
   block: Rectangle,
-  nodes: readonly VevaviDocumentNode[],
+  open: readonly VevaviDocumentNode[],
   seen: readonly Rectangle[],
 ): Point | undefined {
   const middle = { x: block.x + block.width / 2, y: block.y + block.height / 2, width: 1, height: 1 };
-  const group = nodes.findLast(
-    (node) => node.kind === 'group' && !node.data.collapsed && overlapOf(groupBounds(node), middle) > 0,
-  );
+  const group = open.findLast((group) => overlapOf(groupBounds(group), middle) > 0);
   return group && new RoomInSight({ visibleBounds: roomInGroup(group), zoom: 1 }, seen).find([block], block);
 }
 

@@ -12,12 +12,7 @@ export type Reach = () => number;
 const ringCount = 24;
 
 /** Squares of places around a point, each a step farther out. */
-export function offerRings(
-  { x, y }: Point,
-  { width, height }: Size,
-  offer: Offer,
-  reach: Reach = () => Infinity,
-): void {
+export function offerRings({ x, y }: Point, { width, height }: Size, offer: Offer, reach: Reach): void {
   const step = Math.max(48, Math.min(180, Math.max(width, height) / 3));
   for (let ring = 1; ring <= ringCount && ring * step <= reach(); ring += 1) {
     const away = ring * step;

@@ -28,12 +28,7 @@ describe('a pasted fragment', () => {
   const far = { x: 9_000, y: 9_000 };
 
   it.each<[string, VevaviPastePlacement, Partial<Parameters<typeof chooseVevaviFragmentPasteOrigin>[0]>, Point]>([
-    [
-      'lies around a point, even on other cards',
-      { type: 'point', point: { x: 500, y: 300 } },
-      { occupiedBounds: [box(0, 0, 999, 999)] },
-      { x: 400, y: 250 },
-    ],
+    ['lies around a point', { type: 'point', point: { x: 500, y: 300 } }, {}, { x: 400, y: 250 }],
     ['lies in the middle of the view', view(0, 0, 1_000, 800), {}, { x: 400, y: 350 }],
     ['lies there on another canvas, too', view(0, 0, 1_000, 800), { sourceOrigin: undefined }, { x: 400, y: 350 }],
     [
@@ -42,44 +37,10 @@ describe('a pasted fragment', () => {
       { sourceOrigin: { x: 100, y: 100 } },
       { x: 124, y: 124 },
     ],
-    [
-      'keeps off the cards it was copied from',
-      view(0, 0, 1_000, 800),
-      { sourceOrigin: { x: 100, y: 100 }, occupiedBounds: [box(100, 100, 200, 100)] },
-      { x: 124, y: 224 },
-    ],
-    [
-      'is centred where it is too wide',
-      view(0, 0, 1_000, 800),
-      { fragmentBounds: box(0, 0, 2_000, 100), sourceOrigin: { x: 0, y: 790 } },
-      { x: -500, y: 668 },
-    ],
-    [
-      'keeps a margin to the edge',
-      view(0, 0, 250, 150),
-      { fragmentBounds: box(5, 5, 20, 20), sourceOrigin: { x: 240, y: 0 } },
-      { x: 210, y: 24 },
-    ],
   ])('%s', (_, placement, given, expected) => {
-    const input = { fragmentBounds, sourceOrigin: far, occupiedBounds: [], placement, ...given };
+    const input = { fragmentBounds, sourceOrigin: far, placement, ...given };
     expect(chooseVevaviFragmentPasteOrigin(input)).toEqual(expected);
   });
-});
-
-it('never lays a copy exactly upon another, however full the view is', () => {
-  const visibleBounds = { x: 0, y: 0, width: 300, height: 200 };
-  const fragmentBounds = { x: 0, y: 0, width: 400, height: 300 };
-  const cards: Rectangle[] = [{ x: -50, y: -50, width: 400, height: 300 }];
-  for (let count = 0; count < 5; count += 1) {
-    const corner = chooseVevaviFragmentPasteOrigin({
-      fragmentBounds,
-      sourceOrigin: { x: -50, y: -50 },
-      occupiedBounds: cards,
-      placement: { type: 'viewport', visibleBounds },
-    });
-    cards.push({ ...fragmentBounds, ...corner });
-  }
-  expect(new Set(cards.map(({ x, y }) => `${x},${y}`)).size).toBe(cards.length);
 });
 
 describe('the search through the grid', () => {
@@ -112,46 +73,6 @@ describe('the search through the grid', () => {
         }
         const found = chooseNearestFreeVevaviPosition({ preferredPosition: card, nodeSize: card, occupiedBounds, gap });
         expect(found).toEqual(best(places, card, card, occupiedBounds, gap));
-      }),
-    );
-  });
-
-  it('finds the least covered place in a crowded view', async () => {
-    await fc.assert(
-      fc.property(rectangle, occupied, rectangle, (fragment, occupiedBounds, visibleBounds) => {
-        const { width, height } = fragment;
-        const view = { ...visibleBounds, width: visibleBounds.width + 200, height: visibleBounds.height + 200 };
-        const sourceOrigin = { x: 10_000, y: 0 };
-        const margin = Math.min(32, view.width / 10, view.height / 10);
-        const into = (at: number, size: number, start: number, span: number) =>
-          span - 2 * margin < size
-            ? start + (span - size) / 2
-            : Math.min(Math.max(at, start + margin), start + span - margin - size);
-        const clamped = ({ x, y }: Point) => ({
-          x: into(x, width, view.x, view.width),
-          y: into(y, height, view.y, view.height),
-        });
-        const preferred = clamped({ x: view.x + (view.width - width) / 2, y: view.y + (view.height - height) / 2 });
-        const beside = occupiedBounds.flatMap((other) => [
-          { x: other.x + other.width + 24, y: preferred.y },
-          { x: other.x - width - 24, y: preferred.y },
-          { x: preferred.x, y: other.y + other.height + 24 },
-          { x: preferred.x, y: other.y - height - 24 },
-        ]);
-        const places = [preferred, ...beside, ...rings(preferred, fragment)].map(clamped);
-        const expected = best(places, preferred, fragment, occupiedBounds, 12);
-        while (occupiedBounds.some(({ x, y }) => x === expected.x && y === expected.y)) {
-          expected.x += 24;
-          expected.y += 24;
-        }
-        const placement: VevaviPastePlacement = { type: 'viewport', visibleBounds: view };
-        const origin = chooseVevaviFragmentPasteOrigin({
-          fragmentBounds: fragment,
-          sourceOrigin,
-          occupiedBounds,
-          placement,
-        });
-        expect({ x: origin.x + fragment.x, y: origin.y + fragment.y }).toEqual(expected);
       }),
     );
   });

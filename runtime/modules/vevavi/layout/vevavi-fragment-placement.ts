@@ -9,7 +9,6 @@ import { overlapOf } from './rectangles.js';
 export const placementGap = 24;
 
 const widestGap = 240;
-const widestEdgeMargin = 32;
 
 const clamp = (value: number, lowest: number, highest: number) => Math.max(lowest, Math.min(highest, value));
 
@@ -73,71 +72,26 @@ export function positionsWithinVevavi(cards: readonly Rectangle[], others: () =>
   });
 }
 
-/** What to add to the positions of a pasted fragment. In view, if it fits, and beside what it was copied from. */
+/**
+ * What to add to the positions of a pasted fragment: a little beside what it was copied from where that is in view, or else
+ * in the middle of the view. What lies there already is for others to mind.
+ */
 export function chooseVevaviFragmentPasteOrigin(input: {
   fragmentBounds: Rectangle;
   /** Only on the canvas that it was copied from. */
   sourceOrigin?: Point;
-  occupiedBounds: readonly Rectangle[];
   placement: VevaviPastePlacement;
 }): Point {
-  const { fragmentBounds: fragment, placement } = input;
-  const corner =
-    placement.type === 'point'
-      ? { x: placement.point.x - fragment.width / 2, y: placement.point.y - fragment.height / 2 }
-      : cornerInView(fragment, input.sourceOrigin, input.occupiedBounds, placement.visibleBounds);
-  return { x: wholeCoordinate(corner.x - fragment.x), y: wholeCoordinate(corner.y - fragment.y) };
-}
-
-function cornerInView(
-  fragment: Rectangle,
-  sourceOrigin: Point | undefined,
-  occupiedBounds: readonly Rectangle[],
-  view: Rectangle,
-): Point {
-  const { width, height } = fragment;
-  const margin = Math.max(0, Math.min(widestEdgeMargin, view.width / 10, view.height / 10));
-  const xInView = (x: number) => withinSpan(x, width, view.x, view.width, margin);
-  const yInView = (y: number) => withinSpan(y, height, view.y, view.height, margin);
-
-  const copied = sourceOrigin && { x: fragment.x + sourceOrigin.x, y: fragment.y + sourceOrigin.y, width, height };
-  const source = copied && overlapOf(copied, view) > 0 ? copied : undefined;
-  const centre = { x: view.x + (view.width - width) / 2, y: view.y + (view.height - height) / 2 };
-  const wanted = source ? { x: source.x + placementGap, y: source.y + placementGap } : centre;
-  const preferred = { x: xInView(wanted.x), y: yInView(wanted.y) };
-
-  const offerPlaces = (offer: Offer) => {
-    const offerInView = (x: number, y: number) => offer(xInView(x), yInView(y));
-    offerInView(preferred.x, preferred.y);
-    offerInView(centre.x, centre.y);
-    offerRings(preferred, fragment, offerInView);
-    if (source) offerBeside(source, fragment, source, offerInView);
-    for (const bounds of occupiedBounds) offerBeside(bounds, fragment, preferred, offerInView);
-  };
-  // Half the gap: where the view is crowded, a fragment may come a little closer than cards do elsewhere.
-  const occupied = new RectangleGrid(occupiedBounds, placementGap / 2);
-  return besideItsLike(bestPlace(offerPlaces, preferred, fragment, occupied), occupiedBounds);
-}
-
-/** Where the view is full, copies must not lie exactly on one another: nobody would see that there is one more. */
-function besideItsLike({ x, y }: Point, occupiedBounds: readonly Rectangle[]): Point {
-  const corners = new Set(occupiedBounds.map((bounds) => `${Math.round(bounds.x)},${Math.round(bounds.y)}`));
-  let shift = 0;
-  while (corners.has(`${x + shift},${y + shift}`)) shift += placementGap;
-  return { x: x + shift, y: y + shift };
-}
-
-/** What does not fit into the span is centred on it. */
-function withinSpan(start: number, length: number, spanStart: number, spanLength: number, margin: number): number {
-  const first = spanStart + margin;
-  const last = spanStart + spanLength - margin - length;
-  return first <= last ? clamp(start, first, last) : spanStart + (spanLength - length) / 2;
-}
-
-/** Offers the places right, left, below and above of a rectangle, each level with `at` on the other axis. */
-function offerBeside(bounds: Rectangle, { width, height }: Size, at: Point, offer: Offer): void {
-  offer(bounds.x + bounds.width + placementGap, at.y);
-  offer(bounds.x - width - placementGap, at.y);
-  offer(at.x, bounds.y + bounds.height + placementGap);
-  offer(at.x, bounds.y - height - placementGap);
+  const { fragmentBounds, sourceOrigin, placement } = input;
+  const { x, y, width, height } = fragmentBounds;
+  const around = (middle: Point) => ({
+    x: wholeCoordinate(middle.x - width / 2 - x),
+    y: wholeCoordinate(middle.y - height / 2 - y),
+  });
+  if (placement.type === 'point') return around(placement.point);
+  const { visibleBounds: view } = placement;
+  const source = sourceOrigin && { x: x + sourceOrigin.x, y: y + sourceOrigin.y, width, height };
+  return source && overlapOf(source, view) > 0
+    ? { x: wholeCoordinate(sourceOrigin.x + placementGap), y: wholeCoordinate(sourceOrigin.y + placementGap) }
+    : around({ x: view.x + view.width / 2, y: view.y + view.height / 2 });
 }

@@ -44,7 +44,7 @@ export interface VevaviHost {
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
   /** Finds places for cards that somebody puts there: where they would hide others, the nearest ones beside these. */
-  vevaviPositionsClearOfHidden(vevaviId: string, cards: readonly Rectangle[]): Point[];
+  vevaviPositionsClearOfHidden(vevaviId: string, cards: readonly Rectangle[], isGroup?: boolean): Point[];
 
   /** Finds places for results of one work, which lie side by side. The first of them may have a card already. */
   nextResultPositions(
