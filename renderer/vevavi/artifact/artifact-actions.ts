@@ -37,11 +37,9 @@ export function artifactActions(context: VevaviContext) {
       const { activeSessionId, invoke } = context;
       const { current: sessionId } = activeSessionId;
       if (!sessionId) return false;
-      const isChanged = Boolean(
-        await invoke({ type: 'vevavi.node.revision.setCurrent', sessionId, nodeId, revisionId }),
-      );
-      if (isChanged) showPresent(nodeId);
-      return isChanged;
+      const answer = await invoke({ type: 'vevavi.node.revision.setCurrent', sessionId, nodeId, revisionId });
+      if (answer) showPresent(nodeId);
+      return Boolean(answer);
     },
 
     async writeText(nodeId: string, text: string) {

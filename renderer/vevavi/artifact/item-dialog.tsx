@@ -20,20 +20,17 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
   const [menu, setMenu] = useState<Point>();
   const name = item?.name ?? '';
   const title = node ? nodeTitle(node, t) : name;
+  const newer = node && props.isOutdated && (
+    <button type="button" className="btn btn--small btn--line" onClick={() => actions.showPresent(node.id)}>
+      {t('artifact.showNewer')}
+    </button>
+  );
   return (
     <ViewerFrame
       title={title}
       label={node ? t('artifact.nodeDetail', { title }) : t('artifact.preview', { name })}
       phase={phase}
-      outcome={
-        node && props.isOutdated ? (
-          <button type="button" className="btn btn--small btn--line" onClick={() => actions.showPresent(node.id)}>
-            {t('artifact.showNewer')}
-          </button>
-        ) : (
-          node && work.outcome && t(work.outcome)
-        )
-      }
+      outcome={newer || (node && work.outcome && t(work.outcome))}
       onClose={onClose}
       onContextMenu={(event) => {
         if (!canExport(item)) return;

@@ -82,12 +82,11 @@ export function ZoomSteps(): null {
       restingZoom.leave();
       domNode.toggleAttribute('data-zooming', true);
       const [drawn, now] = [titleSizes(restingZoom.current), titleSizes(zoom)];
-      const grow = (kind: string, growth: number) => {
-        for (const title of domNode.querySelectorAll<HTMLElement>(kind))
-          title.style.setProperty('--grown', `${growth}`);
-      };
-      grow('.creative-node__title', zoom < leastTitledZoom ? 0 : now.card / drawn.card);
-      grow('.group-head__title', now.group / drawn.group);
+      const card = zoom < leastTitledZoom ? 0 : now.card / drawn.card;
+      for (const title of domNode.querySelectorAll<HTMLElement>('.creative-node__title, .group-head__title')) {
+        const grown = title.matches('.group-head__title') ? now.group / drawn.group : card;
+        title.style.setProperty('--grown', `${grown}`);
+      }
     };
     const stops = [
       whenViewRests(viewportStore, rest),
