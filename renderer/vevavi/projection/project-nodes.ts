@@ -101,7 +101,7 @@ function placeOf(
     position: { x: position.x - x, y: position.y - y },
     parentId: group?.id,
     hidden: Boolean(group?.data.collapsed),
-    zIndex: isGroup ? 0 : 2,
+    zIndex: isGroup && !data.collapsed ? 0 : 2,
     // With a `zIndex` all members of a selected group would get the same level.
     style: data.layer ? { zIndex: level + data.layer } : undefined,
     selected: isSelected,

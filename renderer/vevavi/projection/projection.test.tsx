@@ -55,7 +55,7 @@ test('a card lies above those of lower layers, selected ones above all others', 
 
 test('a collapsed group hides its members and shows them as small pictures', () => {
   const [first, second] = project([member, group({ collapsed: true, width: 900, height: 900 })]);
-  expect(first).toMatchObject({ width: 180, height: 180, data: { groupPreviewNodes: [member] } });
+  expect(first).toMatchObject({ zIndex: 2, width: 180, height: 180, data: { groupPreviewNodes: [member] } });
   expect(second?.hidden).toBe(true);
 });
 

@@ -63,6 +63,20 @@ it('goes into a group with the card', () => {
   expect(fromBelow()).toBe('b member a');
 });
 
+it('treats a collapsed group as a card, and an open one as ground', () => {
+  const { addCard, groups, vevaviId, move, node, fromBelow } = openCards('a', 'b');
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
+  addCard('c', 2_000, 0);
+  groups.setCollapsed(vevaviId, [{ groupId, collapsed: true }]);
+  move([groupId, 2_020, 10]);
+  expect(node(groupId).data.layer).toBe(1);
+  move(['c', 2_040, 20]);
+  expect(node('c').data.layer).toBe(1);
+  groups.setCollapsed(vevaviId, [{ groupId, collapsed: false }]);
+  expect(node(groupId).data.layer).toBeUndefined();
+  expect(fromBelow()).toBe('b c a');
+});
+
 it('does not count up for ever', () => {
   const { addNodes, move, node, fromBelow } = openCards('a', 'b');
   addNodes({ id: 'c', x: 600, data: { width: 200, height: 100, layer: 800 } });

@@ -3,6 +3,7 @@ import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { overlapOf } from '../layout/rectangles.js';
+import { groupBounds } from '../layout/vevavi-group-frames.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import { nodeBounds } from './node-bounds.js';
 
@@ -24,8 +25,8 @@ export function layOnTop(
   vevaviId: string,
   placed: PlacedNodes,
 ): string[] {
-  const nodes = documents.listActiveDocumentNodes(vevaviId);
-  const cards = cardsFromBelow(nodes);
+  const nodes = asDrawn(documents.listActiveDocumentNodes(vevaviId));
+  const cards = nodes.toSorted((one, other) => layerOf(one.data) - layerOf(other.data));
   const layers = layersWithOnTop(cards, { ...placed, nodes });
   const changes = cards.flatMap(({ id, data }, number) => {
     const layer = layers[number]!;
@@ -37,13 +38,14 @@ export function layOnTop(
 
 const layerOf = ({ layer = 0 }: VevaviDocumentNode['data']) => layer;
 
-/** Groups are ground and not among them, nor is what collapsed ones hide. */
-function cardsFromBelow(nodes: readonly VevaviDocumentNode[]): VevaviDocumentNode[] {
-  const collapsed = new Set(nodes.flatMap(({ id, kind, data }) => (kind === 'group' && data.collapsed ? id : [])));
-  return nodes
-    .filter((node) => isContentNode(node) && !collapsed.has(node.groupId ?? ''))
-    .sort((one, other) => layerOf(one.data) - layerOf(other.data));
+/** Cards as pages order them. Open groups are ground and not among them, nor is what collapsed ones hide. */
+function asDrawn(nodes: readonly VevaviDocumentNode[]): VevaviDocumentNode[] {
+  const collapsed = nodes.filter(({ kind, data }) => kind === 'group' && data.collapsed);
+  const hiding = new Set(collapsed.map(({ id }) => id));
+  return [...collapsed, ...nodes.filter((node) => isContentNode(node) && !hiding.has(node.groupId ?? ''))];
 }
+
+const boundsOf = (node: VevaviDocumentNode) => (node.kind === 'group' ? groupBounds(node) : nodeBounds(node));
 
 /** The layers of all cards, each the least that it needs. */
 function layersWithOnTop(
@@ -51,7 +53,7 @@ function layersWithOnTop(
   { before = [], nodeIds, nodes }: PlacedNodes & { nodes: readonly VevaviDocumentNode[] },
 ): number[] {
   const layers = cards.map(({ data }) => layerOf(data));
-  const bounds = cards.map(nodeBounds);
+  const bounds = cards.map(boundsOf);
   const grid = new RectangleGrid(bounds);
   const places = new Map(nodes.map(({ id }, place) => [id, place]));
   const placedIds = new Set(nodeIds);
@@ -61,7 +63,7 @@ function layersWithOnTop(
   const together = new Map<number, Readonly<Rectangle> | undefined>();
   for (const [number, { id }] of cards.entries()) {
     const node = earlier.get(id);
-    if (placedIds.has(id)) together.set(number, node && nodeBounds(node));
+    if (placedIds.has(id)) together.set(number, node && boundsOf(node));
   }
   // A map also goes through what is added on the way.
   for (const [number, ground] of together) {

@@ -144,7 +144,8 @@ export class VevaviGroupingService {
           vevaviId,
           documents
             .findDocumentNodes(vevaviId, groupIds)
-            .map(({ id, data }) => ({ nodeId: id, data: { ...data, collapsed: collapsed.get(id) } })),
+            // An open group is ground, on whatever it has been laid before.
+            .map(({ id, data }) => ({ nodeId: id, data: { ...data, collapsed: collapsed.get(id), layer: undefined } })),
         );
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
         const openedIds = groupIds.filter((groupId) => !collapsed.get(groupId));

@@ -124,8 +124,8 @@ export class VevaviNodePlacementService {
 
   /**
    * Finds places for cards that somebody puts here: together they go just beside what they would hide, and to where all of
-   * them are in sight. An open group in which they are put keeps them in its frame, if there is room for all. One takes no
-   * other group in.
+   * them are in sight. An open group in which they are put keeps them in its frame, if there is room for all. A group
+   * goes into no other one.
    */
   clearOfHidden(sessionOrVevaviId: string, cards: readonly Rectangle[], isGroup = false): Point[] {
     const { vevaviId, nodes } = this.#open(sessionOrVevaviId);
