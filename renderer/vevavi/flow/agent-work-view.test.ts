@@ -3,7 +3,7 @@ import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { AgentWork } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';
-import { bringIntoView, isInView } from './fit-cards.js';
+import { bringIntoView, cardsInView } from './fit-cards.js';
 
 const stage = { clientWidth: 1_000, clientHeight: 800 } as HTMLElement;
 const at = (x: number, y: number, width = 200, height = 100): Rectangle => ({ x, y, width, height });
@@ -98,18 +98,17 @@ test('cards that are a little too wide for the view stay at their height, and on
 test('what the user was looking at stays in sight beside new cards, as long as there is room', async () => {
   const cards: Record<string, Rectangle> = { own: at(300, 300) };
   const flow = viewOf(cards);
-  const isSeen = (id: string) => isInView(flow, stage, id);
   const view = new AgentWorkView();
   view.begin(flow, true);
   cards.near = at(900, 300);
   await view.show(flow, stage, work({ added: ['near'] }));
-  expect(['own', 'near'].map(isSeen)).toEqual([true, true]);
+  expect(cardsInView(flow, stage, ['own', 'near'])).toEqual(['own', 'near']);
   cards.next = at(1_000, 600);
   await view.show(flow, stage, work({ added: ['next'] }));
-  expect(['own', 'near', 'next'].map(isSeen)).toEqual([true, true, true]);
+  expect(cardsInView(flow, stage, ['own', 'near', 'next'])).toEqual(['own', 'near', 'next']);
   cards.far = at(3_000, 300);
   await view.show(flow, stage, work({ added: ['far'] }));
-  expect(['own', 'far'].map(isSeen)).toEqual([false, true]);
+  expect(cardsInView(flow, stage, ['own', 'far'])).toEqual(['far']);
 });
 
 test('several pictures of one order come into view together, and nothing moves where all of them can be seen', async () => {
@@ -168,5 +167,5 @@ test('the view stays with whoever has moved it or works on the canvas, until the
   view.begin(flow, false);
   cards.next = at(3_000, 500);
   await view.show(flow, stage, work({ added: ['next'] }));
-  expect(isInView(flow, stage, 'next')).toBe(true);
+  expect(cardsInView(flow, stage, ['next'])).toEqual(['next']);
 });

@@ -1,9 +1,16 @@
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
-import { overlaps } from '../rules/rectangles.js';
 import type { AgentWork } from './agent-work.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
-import { allCards, bringIntoView, fitVevavi, isInView, isSomethingInView, seenPart, wholeZoom } from './fit-cards.js';
+import {
+  allCards,
+  bringIntoView,
+  cardsInView,
+  fitVevavi,
+  isSomethingInView,
+  seenCards,
+  wholeZoom,
+} from './fit-cards.js';
 
 /** Below this, texts can no longer be read. */
 const readableZoom = 0.55;
@@ -30,7 +37,7 @@ export class AgentWorkView {
   }
 
   async #follow(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
-    const isHidden = (id: string) => !isInView(flow, stage, id);
+    const isHidden = (id: string) => cardsInView(flow, stage, [id]).length === 0;
     const go = async (nodeIds: string[], leastZoom = 0) => {
       const zoom = Math.max(leastZoom, flow.getZoom());
       if (zoom === flow.getZoom() && !nodeIds.some(isHidden)) return;
@@ -39,8 +46,7 @@ export class AgentWorkView {
     const { arranged, rewritten } = work;
     const results = [...new Set([...work.added, ...work.filled])];
     const made = allCards(flow).filter((id) => !this.#others.includes(id));
-    const seen = seenPart(stage, flow.getViewport());
-    const isAlone = !this.#others.some((id) => overlaps(flow.getNodesBounds([id]), seen));
+    const isAlone = seenCards(flow, stage, this.#others).length === 0;
     // Who sees other cards keeps them there in their size.
     if (isAlone && made.length) await go(made, fullSize);
     else if (results.length) await go(results);

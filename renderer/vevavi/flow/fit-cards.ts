@@ -38,14 +38,6 @@ export async function fitCards(flow: FlowControl, nodeIds: string[], view: FitVi
   await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding });
 }
 
-/** Where everything lies that the user sees on the canvas. */
-export function shownCards(flow: FlowControl): Rectangle[] {
-  return flow.getNodes().flatMap((node) => {
-    const card = isTuckedAway(node) ? undefined : flow.getInternalNode(node.id);
-    return card ? [placeOf(card)] : [];
-  });
-}
-
 /** What the user sees of these cards: for one in a collapsed group, the group. */
 export function shownFor(flow: FlowControl, nodeIds: string[]): string[] {
   return nodeIds.map((id) => {
@@ -94,6 +86,32 @@ export async function bringIntoView(
   await flow.setViewport(after, { duration, interpolate: 'linear' });
 }
 
+/** Moves the view no further than needed to see all of them, and not at all where a part of one is enough and seen. */
+export async function showCards(
+  { flow, stage: { current: stage } }: VevaviContext,
+  nodeIds: string[],
+  isOneEnough = false,
+): Promise<void> {
+  await appearance(() => nodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
+  if (!flow || !stage) return;
+  const shown = shownFor(flow, nodeIds);
+  if (isOneEnough && seenCards(flow, stage, shown).length) return;
+  if (!isForWords(flow, nodeIds) && cardsInView(flow, stage, shown).length === shown.length) return;
+  await bringIntoView(flow, stage, nodeIds);
+}
+
+const mostFrames = 30;
+
+/** Cards are drawn some frames after they have come or the view has moved: looks in each until there is something. */
+export async function appearance<Value>(look: () => Value | undefined): Promise<Value | undefined> {
+  for (let frame = 0; frame < mostFrames; frame += 1) {
+    await new Promise(requestAnimationFrame);
+    const found = look();
+    if (found) return found;
+  }
+  return undefined;
+}
+
 /** How the view has gone after changes, the newest last, each with the newest entry of the history at that time. */
 let pursuits: readonly { entryId?: string; from: VevaviViewport; to: VevaviViewport }[] = [];
 const mostPursuits = 60;
@@ -121,7 +139,7 @@ export function earlierView(flow: FlowControl, takenId: string | undefined): Vev
 }
 
 /** Whether one of them is the draft of a note, which grows when somebody writes in it. */
-export const isForWords = (flow: FlowControl, nodeIds: readonly string[]) =>
+const isForWords = (flow: FlowControl, nodeIds: readonly string[]) =>
   nodeIds.some((id) => flow.getNode(id)?.data.draft?.requestedKind === 'text');
 
 /** How far something has to move to lie between the two ends. */
@@ -149,20 +167,23 @@ export async function showFirst(flow: FlowControl, stage: HTMLElement): Promise<
   await fitCards(flow, isLarge ? all.slice(-newestCards) : all, wholeZoom);
 }
 
-/** The part of the canvas that the user sees. */
-export function seenPart(
+/** The cards of which the user sees at least a part. */
+export function seenCards(
+  flow: FlowControl,
   { clientWidth: width, clientHeight: height }: HTMLElement,
-  viewport: VevaviViewport,
-): Rectangle {
-  return onCanvas({ x: 0, y: 0, width, height }, viewport);
+  nodeIds = allCards(flow),
+  viewport = flow.getViewport(),
+): string[] {
+  const seen = onCanvas({ x: 0, y: 0, width, height }, viewport);
+  return nodeIds.filter((id) => {
+    const [node, card] = [flow.getNode(id), flow.getInternalNode(id)];
+    return node && card && !isTuckedAway(node) && overlaps(placeOf(card), seen);
+  });
 }
 
 /** Whether any card is to be seen. True as well where there is none, or nothing can be seen yet. */
-export function isSomethingInView(flow: FlowControl, stage: HTMLElement, viewport = flow.getViewport()): boolean {
-  const view = seenPart(stage, viewport);
-  const cards = shownCards(flow);
-  return cards.length === 0 || stage.clientWidth === 0 || cards.some((card) => overlaps(card, view));
-}
+export const isSomethingInView = (flow: FlowControl, stage: HTMLElement, viewport?: VevaviViewport) =>
+  flow.getNodes().length === 0 || stage.clientWidth === 0 || seenCards(flow, stage, undefined, viewport).length > 0;
 
 /** What the tools of the canvas cover of the stage. */
 const barsOver = ({ clientWidth, clientHeight }: HTMLElement): Rectangle[] => [
@@ -170,12 +191,7 @@ const barsOver = ({ clientWidth, clientHeight }: HTMLElement): Rectangle[] => [
   { x: 0, y: clientHeight - 56, width: 262, height: 56 },
 ];
 
-/** Whether the whole card is to be seen, and no part of it is behind a tool bar. */
-export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string): boolean {
-  return cardsInView(flow, stage, [nodeId]).length > 0;
-}
-
-/** The cards that are wholly to be seen. */
+/** The cards that are wholly to be seen, with no part behind a tool bar. */
 export function cardsInView(flow: FlowControl, stage: HTMLElement, nodeIds: readonly string[]): string[] {
   const [viewport, bars] = [flow.getViewport(), barsOver(stage)];
   const { clientWidth: width, clientHeight: height } = stage;

@@ -7,19 +7,18 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import {
+  appearance,
   boundsInSight,
-  bringIntoView,
   cardsInView,
   fitCards,
   fitVevavi,
   goAfter,
-  isForWords,
-  seenPart,
+  seenCards,
+  showCards,
   shownFor,
   wholeZoom,
 } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
-import { overlaps } from '../rules/rectangles.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
@@ -132,7 +131,9 @@ export async function goOnWithCards(
   // must not lose a letter. The graph view goes to a card that gets the focus out of sight.
   const { activeElement } = document;
   if (isWritable(activeElement) && !isUnnamed(activeElement)) return;
-  await giveFocus(nodeIds.find((id) => isSeen(context, id)) ?? first);
+  const { flow, stage } = context;
+  const [seen = first] = flow && stage.current ? seenCards(flow, stage.current, nodeIds) : [];
+  await giveFocus(seen);
 }
 
 /** Selects what the library has put on the canvas while it covered it, and brings all of it into view. */
@@ -145,39 +146,12 @@ export async function showPlacedCards(context: VevaviContext): Promise<void> {
   await goAfter(context, () => showCards(context, placedNodeIds));
 }
 
-/** Moves the view no further than needed to see all of them, and not at all where a part of one is enough and seen. */
-export async function showCards(context: VevaviContext, nodeIds: string[], isOneEnough = false): Promise<void> {
-  const { flow, stage } = context;
-  await appearance(() => nodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
-  if (!flow || !stage.current) return;
-  const shown = shownFor(flow, nodeIds);
-  if (isOneEnough && shown.some((id) => isSeen(context, id))) return;
-  if (!isForWords(flow, nodeIds) && cardsInView(flow, stage.current, shown).length === shown.length) return;
-  await bringIntoView(flow, stage.current, nodeIds);
-}
-
-export function isSeen({ flow, stage: { current: stage } }: VevaviContext, nodeId: string): boolean {
-  return Boolean(flow && stage && overlaps(flow.getNodesBounds([nodeId]), seenPart(stage, flow.getViewport())));
-}
-
 /** Gives the card the focus, so that keys work on it. */
 async function giveFocus(nodeId: string): Promise<void> {
   const element = await appearance(() => nodeElement(nodeId));
   // Whatever has the focus keeps it from an element that does not scroll into view.
   (document.activeElement as HTMLElement | null)?.blur();
   element?.focus({ preventScroll: true });
-}
-
-const mostFrames = 30;
-
-/** Cards are drawn some frames after they have come or the view has moved: looks in each until there is something. */
-export async function appearance<Value>(look: () => Value | undefined): Promise<Value | undefined> {
-  for (let frame = 0; frame < mostFrames; frame += 1) {
-    await new Promise(requestAnimationFrame);
-    const found = look();
-    if (found) return found;
-  }
-  return undefined;
 }
 
 export async function toggleTrash(context: VevaviContext): Promise<void> {

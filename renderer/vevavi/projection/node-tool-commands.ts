@@ -12,7 +12,7 @@ import type {
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool } from '../context/vevavi-view.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
-import { bringIntoView, goAfter, isInView } from '../flow/fit-cards.js';
+import { goAfter, showCards } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
@@ -47,7 +47,7 @@ export async function startNodeTool(
   openTool: OpenTool,
   work: (draftId: string) => Promise<boolean>,
 ): Promise<boolean> {
-  const { conversation, view, invoke, t, flow, stage } = context;
+  const { conversation, view, invoke, t } = context;
   const { tool, nodeId, sourceVersionId, maskNodeId } = openTool;
   if (!conversation) return false;
   const created = await invoke({
@@ -69,11 +69,7 @@ export async function startNodeTool(
   entry.take(openToolKey(openTool));
   view.update({ workedForNodeId: draftId });
   view.selectNodes([draftId]);
-  afterFrames(2, () => {
-    const { current } = stage;
-    if (!flow || !current || isInView(flow, current, draftId)) return;
-    void goAfter(context, () => bringIntoView(flow, current, [draftId]));
-  });
+  void goAfter(context, () => showCards(context, [draftId]));
   const isDone = await work(draftId).finally(() =>
     view.update((state) => (state.workedForNodeId === draftId ? { workedForNodeId: undefined } : {})),
   );

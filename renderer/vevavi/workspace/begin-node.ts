@@ -3,8 +3,9 @@ import { openNode } from '../artifact/artifact-actions.js';
 import { unsavedTexts } from '../context/unsaved-texts.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { writeInBar } from '../direct-generation/use-bar-prompt.js';
+import { appearance } from '../flow/fit-cards.js';
 import { nodeElement, promptElement } from '../flow/stage-elements.js';
-import { appearance, createNode } from '../navigation/node-navigation.js';
+import { createNode } from '../navigation/node-navigation.js';
 import type { NodeTypeKind } from '../navigation/vevavi-node-type-menu.js';
 
 /** The kind whose card is on the way. To ask for the same once more is the second half of a double click. */

@@ -1,7 +1,7 @@
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { isSeen } from '../navigation/node-navigation.js';
+import { seenCards } from '../flow/fit-cards.js';
 import { nodeTitle } from '../rules/node-title.js';
 
 const mostTitles = 3;
@@ -15,16 +15,16 @@ export async function tellUnseenStep(
   direction: VevaviHistoryEntry['direction'],
   take: () => Promise<void>,
 ): Promise<void> {
-  const { conversation: before, view, t } = context;
+  const { conversation: before, flow, stage, view, t } = context;
   view.update({ unseenWork: undefined });
-  const seen = new Set(before?.nodes.filter(({ id }) => isSeen(context, id)));
+  const seen = new Set(flow && stage.current && seenCards(flow, stage.current));
   await take();
   const { conversation: now } = context;
   if (!before || now?.vevaviId !== before.vevaviId || now.vevaviHistory === before.vevaviHistory) return;
   const left = new Set(now.nodes);
   const gone = before.nodes.filter((node) => !left.has(node));
   const isUnseen = gone.length
-    ? !gone.some((node) => seen.has(node))
+    ? !gone.some(({ id }) => seen.has(id))
     : direction === 'undo' && now.edges === before.edges;
   // The view goes to what has changed or come back.
   if (!isUnseen || before.nodes.length - gone.length !== now.nodes.length) return;

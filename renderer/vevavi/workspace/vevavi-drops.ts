@@ -9,8 +9,6 @@ import { middleOfView } from '../navigation/node-navigation.js';
 import { bringFiles } from './arriving-files.js';
 import { pasteNodes } from './vevavi-edits.js';
 
-const lotWidth = 480;
-
 /** Lets files and library materials be dropped. */
 export function dragOverVevavi(event: DragEvent): void {
   if (!isForVevavi(event)) return;
@@ -63,12 +61,10 @@ async function takeDrop(context: VevaviContext, event: DragEvent, position?: Poi
 }
 
 /** Puts all selected materials on the canvas. The first that cannot be placed ends it. */
-async function putMaterials({ conversation, invoke, view }: VevaviContext, versionIds: string[], place?: Point) {
+async function putMaterials({ conversation, invoke, view }: VevaviContext, versionIds: string[], position?: Point) {
   if (!conversation) return;
   const { id: sessionId } = conversation;
-  for (const [index, chunk] of inChunks(versionIds, commandLimits.libraryVersions).entries()) {
-    // Each lot stands beside the one before it.
-    const position = place && { x: place.x + index * lotWidth, y: place.y };
+  for (const chunk of inChunks(versionIds, commandLimits.libraryVersions)) {
     const placed = await invoke({ type: 'material.library.projectMany', sessionId, versionIds: chunk, position });
     if (!placed) return;
     // A material has one card on a canvas.
