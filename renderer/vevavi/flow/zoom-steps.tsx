@@ -49,6 +49,10 @@ export function useFirstZoomMarks(viewport: VevaviViewport | undefined): { style
   return marks;
 }
 
+/** Painted anew in every frame, the titles would hold up the move. */
+const titlingMs = 50;
+const titlesIn = (flow: HTMLElement) => flow.querySelectorAll<HTMLElement>('.creative-node__title, .group-head__title');
+
 /**
  * Keeps titles, handles and outlines as large as the user reads and hits them, at any zoom. While the view moves, cards are
  * moved and enlarged as the picture that they are; drawn anew in every frame, some hundred of them would make the canvas
@@ -58,6 +62,7 @@ export function ZoomSteps(): null {
   const { optionsStore, viewportStore } = useReactFlowStoreApi();
   useEffect(() => {
     let changes = 0;
+    let titledAt = 0;
     const rest = () => {
       const { domNode } = optionsStore.getState();
       if (!domNode) return;
@@ -68,6 +73,7 @@ export function ZoomSteps(): null {
       for (const [name, size] of Object.entries(sizes)) {
         if (domNode.style.getPropertyValue(name) !== `${size}`) domNode.style.setProperty(name, `${size}`);
       }
+      for (const title of titlesIn(domNode)) title.removeAttribute('style');
       // Not a class: React writes the classes of this element anew with every selection.
       const marks = { 'data-far': isFar, 'data-near': isNear, 'data-moving': false, 'data-zooming': false };
       for (const [name, isOn] of Object.entries(marks)) domNode.toggleAttribute(name, isOn);
@@ -81,11 +87,16 @@ export function ZoomSteps(): null {
       if (!isZooming || !domNode) return;
       restingZoom.leave();
       domNode.toggleAttribute('data-zooming', true);
+      if (performance.now() - titledAt < titlingMs) return;
+      titledAt = performance.now();
       const [drawn, now] = [titleSizes(restingZoom.current), titleSizes(zoom)];
       const card = zoom < leastTitledZoom ? 0 : now.card / drawn.card;
-      for (const title of domNode.querySelectorAll<HTMLElement>('.creative-node__title, .group-head__title')) {
-        const grown = title.matches('.group-head__title') ? now.group / drawn.group : card;
-        title.style.setProperty('--grown', `${grown}`);
+      // A caption that grows on its card is cut off where the card ends.
+      const clipPath = `inset(-9px ${100 - 100 / Math.max(1, card)}% -9px -9px)`;
+      for (const { style, className } of titlesIn(domNode)) {
+        const isOfGroup = className.startsWith('group');
+        style.scale = `${isOfGroup ? now.group / drawn.group : card}`;
+        if (!isOfGroup) style.clipPath = clipPath;
       }
     };
     const stops = [
