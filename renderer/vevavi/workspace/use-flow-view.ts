@@ -83,9 +83,9 @@ const middleButton = [1];
 /** Another canvas starts without anything that belonged to the one before. */
 function useVevaviChange(context: VevaviContext, vevaviId: string): void {
   useLayoutEffect(() => {
-    context.view.update(({ viewports }) => {
-      const viewport = viewports.get(vevaviId) ?? context.snapshot?.activeVevavi?.vevaviView.viewport;
-      return { ...otherVevaviState, zoomPercent: viewport && Math.round(viewport.zoom * 100) };
+    context.view.update((state) => {
+      const viewport = state.viewports.get(vevaviId) ?? context.snapshot?.activeVevavi?.vevaviView.viewport;
+      return { ...otherVevaviState(state), zoomPercent: viewport && Math.round(viewport.zoom * 100) };
     });
   }, [context, vevaviId]);
 }

@@ -10,6 +10,7 @@ export const initialViewState: VevaviViewState = {
   interactionMode: 'select',
   rubberBandActive: false,
   cardsDragged: false,
+  raisedNodeIds: nothing,
   viewports: new Map(),
   trashOpen: false,
   trashLoading: false,
@@ -21,28 +22,13 @@ export const initialViewState: VevaviViewState = {
   vevaviMask: null,
 };
 
-/** What another canvas starts with. How the user moves over it, the orders of references and the views are kept. */
-export const otherVevaviState: Partial<VevaviViewState> = {
-  selectedNodeIds: nothing,
-  selectedEdgeIds: nothing,
-  rubberBandActive: false,
-  rubberBandSelectionKey: undefined,
-  renamingGroupId: undefined,
-  groupDropPreview: undefined,
-  selectionHandleTargetId: undefined,
-  contextMenu: undefined,
-  createNodeRequest: undefined,
-  trashOpen: false,
-  trashLoading: false,
-  placedNodeIds: undefined,
-  unseenWork: undefined,
-  preview: undefined,
-  shortcutsOpen: false,
-  referenceGeneration: null,
-  // Their source card is gone.
-  cameraAngle: null,
-  vevaviMask: null,
-};
+/** What another canvas starts with: nothing that belonged to the one before, but for work and files that are under way. */
+export function otherVevaviState(state: VevaviViewState): VevaviViewState {
+  const { interactionMode, viewports, arrivingFiles, workedForNodeId, newSessionsBeside } = state;
+  const forgotten = Object.fromEntries(Object.keys(state).map((name) => [name, undefined]));
+  const kept = { interactionMode, viewports, arrivingFiles, workedForNodeId, newSessionsBeside };
+  return { ...forgotten, ...initialViewState, ...kept };
+}
 
 /** The state after a change; the same object when nothing is different. */
 export function nextViewState(state: VevaviViewState, change: Partial<VevaviViewState>): VevaviViewState {
