@@ -3,7 +3,8 @@ import { act } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
-import { minimapArea, pointOnVevavi } from './minimap-area.js';
+import { onCanvas } from '../rules/rectangles.js';
+import { minimapArea } from './minimap-area.js';
 import { cyclicNeighbour, navigatorEntries } from './navigator-entries.js';
 import { draftNodeCreateCommand } from './node-navigation.js';
 
@@ -65,9 +66,8 @@ test('a new picture names its model, and a place only when it has one', () => {
 test('the minimap holds the cards and the view, in one scale', () => {
   const view = { x: 0, y: 0, width: 1_000, height: 500 };
   const area = minimapArea(view, [{ x: 1_840, y: 0, width: 200, height: 100 }]);
-  expect(area.unit).toBe(10);
-  expect(pointOnVevavi(area, { x: 8, y: 66 })).toEqual({ x: 0, y: 250 });
-  expect(pointOnVevavi(area, { x: 212, y: 66 })).toEqual({ x: 2_040, y: 250 });
+  expect(area.zoom).toBe(0.1);
+  expect(onCanvas({ x: 8, y: 66, width: 204, height: 0 }, area)).toEqual({ x: 0, y: 250, width: 2_040, height: 0 });
 });
 
 test('the node list leads to a card by keyboard alone', async () => {

@@ -1,8 +1,10 @@
 import type { Rectangle } from '../../../shared/contracts/foundation.js';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { PlacedCard } from '../flow/far/placed-cards.js';
 import { paintColor } from '../flow/far/repaint.js';
+import { onScreen } from '../rules/rectangles.js';
 import { vevaviColors } from '../rules/vevavi-colors.js';
-import { type MinimapArea, minimapSize } from './minimap-area.js';
+import { minimapSize } from './minimap-area.js';
 
 const { width, height } = minimapSize;
 /** A card of a large canvas would be too small to see. */
@@ -10,7 +12,7 @@ const leastCard = 1.5;
 
 export function paintMinimap(
   canvas: HTMLCanvasElement,
-  area: MinimapArea,
+  area: VevaviViewport,
   shown: { cards: readonly PlacedCard[]; view: Rectangle; selectedNodeIds: readonly string[] },
 ): void {
   const surface = canvas.getContext('2d');
@@ -23,18 +25,11 @@ export function paintMinimap(
   const styles = getComputedStyle(canvas);
   const color = (name: keyof typeof vevaviColors) => paintColor(styles, vevaviColors[name]);
   const colors = { instruction: color('minimapInstruction'), other: color('minimapNode') };
-  const placeOf = (place: Rectangle): Rectangle => ({
-    x: (place.x - area.x) / area.unit,
-    y: (place.y - area.y) / area.unit,
-    width: place.width / area.unit,
-    height: place.height / area.unit,
-  });
-
   const selected = new Set(shown.selectedNodeIds);
   const outlined: Rectangle[] = [];
   for (const card of shown.cards) {
     const { id, data } = card.node;
-    const place = placeOf(card);
+    const place = onScreen(card, area);
     // A group is the ground below its cards.
     const isGround = data.kind === 'instruction' || data.kind === 'group';
     surface.fillStyle = isGround ? colors.instruction : colors.other;
@@ -45,7 +40,7 @@ export function paintMinimap(
   surface.lineWidth = 1.5;
   for (const place of outlined) surface.strokeRect(place.x, place.y, place.width, place.height);
 
-  const view = placeOf(shown.view);
+  const view = onScreen(shown.view, area);
   surface.beginPath();
   surface.rect(0, 0, width, height);
   surface.rect(view.x, view.y, view.width, view.height);

@@ -1,16 +1,16 @@
 import { useReactFlow, useReactFlowStoreApi } from '@xyflow/react';
 import { type PointerEvent, type RefObject, useMemo, type WheelEvent } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import { prefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { placedCards, vevaviArea } from '../flow/far/placed-cards.js';
-import { isInside } from '../rules/rectangles.js';
-import { type MinimapArea, pointOnVevavi } from './minimap-area.js';
+import { isInside, onCanvas } from '../rules/rectangles.js';
 
 /** What the minimap shows. While the view is dragged it stays, or it would run away from the pointer. */
 export interface ShownArea {
-  area: MinimapArea;
+  area: VevaviViewport;
   isHeld: boolean;
 }
 
@@ -28,7 +28,7 @@ export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nod
     /** The way from the pointer to the middle of the view. */
     let grip: Point = { x: 0, y: 0 };
     const pointOf = ({ nativeEvent: { offsetX, offsetY } }: PointerEvent): Point =>
-      pointOnVevavi(shown.current.area, { x: offsetX, y: offsetY });
+      onCanvas({ x: offsetX, y: offsetY, width: 0, height: 0 }, shown.current.area);
     const goTo = ({ x, y }: Point, duration = 0) => void flow.setCenter(x, y, { zoom: flow.getZoom(), duration });
     const letGo = () => {
       pressed = undefined;
@@ -48,7 +48,7 @@ export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nod
       onPointerMove(event: PointerEvent) {
         if (!pressed) return;
         const point = pointOf(event);
-        const distance = Math.hypot(point.x - pressed.x, point.y - pressed.y) / shown.current.area.unit;
+        const distance = Math.hypot(point.x - pressed.x, point.y - pressed.y) * shown.current.area.zoom;
         if (!shown.current.isHeld && distance <= tolerance) return;
         shown.current.isHeld = true;
         goTo({ x: point.x + grip.x, y: point.y + grip.y });
@@ -59,7 +59,7 @@ export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nod
         letGo();
         if (!isClick) return;
         const card = placedCards(stores).findLast((placed) =>
-          isInside(placed, point, tolerance * shown.current.area.unit),
+          isInside(placed, point, tolerance / shown.current.area.zoom),
         );
         if (card) focusNode.current(card.node.id);
         else goTo(point, prefersReducedMotion() ? 0 : moveMs);

@@ -38,7 +38,7 @@ function Picture(props: { selectedNodeIds: string[]; onFocusNode(nodeId: string)
   const { t } = useLocale();
   const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
   const canvas = useRef<HTMLCanvasElement>(null);
-  const shown = useRef<ShownArea>({ area: { x: 0, y: 0, unit: 1 }, isHeld: false });
+  const shown = useRef<ShownArea>({ area: { x: 0, y: 0, zoom: 1 }, isHeld: false });
   const pointer = useMinimapPointer(shown, onFocusNode);
 
   useEffect(() => {
