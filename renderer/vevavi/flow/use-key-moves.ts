@@ -7,10 +7,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
 import { isStillOpen, type MoveStart, movedPlaces, moveStart, sendMove } from './node-moves.js';
 
-/** Between two presses of one move. */
-const restMs = 600;
-
-/** A move that lasts from the first press of an arrow key until the user rests or does something else. */
+/** A move that lasts as long as an arrow key is held. */
 interface KeyMove {
   start: MoveStart;
   positions: Map<string, Point>;
@@ -19,16 +16,14 @@ interface KeyMove {
 
 /**
  * The graph view moves selected cards by the arrow keys, thirty times a second while one is held. The runtime hears of it
- * once, when the cards are where they belong, so that one undo takes it back and the steps before it stay.
+ * once for each press, so that one undo takes back one press.
  */
 export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<ProjectedNode>) => void {
   const move = useRef<KeyMove>(undefined);
   const isArrowHeld = useRef(false);
 
   useEffect(() => {
-    let rest: NodeJS.Timeout | undefined;
     const finish = () => {
-      clearTimeout(rest);
       isArrowHeld.current = false;
       const { current } = move;
       move.current = undefined;
@@ -36,15 +31,12 @@ export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<Pro
       if (!current || !isStillOpen(context, current.start)) return;
       void sendMove(context, current.start, { positions: placesOf(current) });
     };
-    const press = ({ key }: KeyboardEvent) => {
-      if (!key.startsWith('Arrow')) return finish();
-      clearTimeout(rest);
-      isArrowHeld.current = true;
+    const press = ({ key, repeat }: KeyboardEvent) => {
+      if (!repeat) finish();
+      isArrowHeld.current = key.startsWith('Arrow');
     };
-    const letGo = () => {
-      isArrowHeld.current = false;
-      clearTimeout(rest);
-      if (move.current) rest = setTimeout(finish, restMs);
+    const letGo = ({ key }: KeyboardEvent) => {
+      if (key.startsWith('Arrow')) finish();
     };
     const listeners = { keydown: press, keyup: letGo, blur: finish, pointerdown: finish };
     const stopHearing = hear(window, listeners, { capture: true });

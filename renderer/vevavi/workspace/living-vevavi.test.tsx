@@ -102,17 +102,17 @@ test('several cards are not connected to one that is tucked away in a collapsed 
   expect(text()).toContain('Create from this card');
 });
 
-test('arrow keys move the card at once, and the runtime hears of all presses together when the user goes on', async () => {
+test('an arrow key moves the card at once, and each press is a step that begins and ends with the key', async () => {
   const { card, user, key, sent, placeOf } = await open();
+  const places = () => sent('vevavi.nodes.move').map(({ positions }) => positions.map(({ x }) => x));
   await key('Enter', {}, card('a'));
   await user.key('ArrowRight', card('a'));
-  expect(placeOf('a')).toBe('translate(5px,0px)');
-  expect(sent('vevavi.nodes.move')).toEqual([]);
+  expect([placeOf('a'), places()]).toEqual(['translate(5px,0px)', []]);
+  // While a key is held, it repeats.
+  await key('ArrowRight', { repeat: true }, card('a'));
+  expect(places()).toEqual([[10]]);
   await key('ArrowRight', {}, card('a'));
-  expect(sent('vevavi.nodes.move')).toEqual([]);
-  await key('Shift', {}, card('a'));
-  expect(sent('vevavi.nodes.move').map(({ positions }) => positions)).toEqual([[{ nodeId: 'a', x: 10, y: 0 }]]);
-  expect(placeOf('a')).toBe('translate(10px,0px)');
+  expect([placeOf('a'), places()]).toEqual(['translate(15px,0px)', [[10], [15]]]);
 });
 
 test('a missed change is made good by the next one', async () => {
