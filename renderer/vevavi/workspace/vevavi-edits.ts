@@ -84,16 +84,17 @@ async function goOnWithReturned(context: VevaviContext, direction: 'undo' | 'red
   const tool = document.activeElement?.closest<HTMLElement>('button');
   const { selectedNodeIds, selectionOrigin } = context.view.getState();
   const isSelected = selectionKey(selectedNodeIds) === selectionKey(nodeIds);
-  await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : direction, true);
+  await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : direction);
   tool?.focus({ preventScroll: true });
 }
 
-/** Several selected cards, or else the whole canvas. */
+/** Several selected cards, what is in a selected group, or else the whole canvas. */
 export async function quickAlign(context: VevaviContext): Promise<void> {
-  const { activeSessionId, geometry, invoke, view } = context;
+  const { activeSessionId, conversation, geometry, invoke, view } = context;
   const { selectedNodeIds } = view.getState();
   await geometry.settled();
-  const nodeIds = selectedNodeIds.length > 1 ? selectedNodeIds : undefined;
+  const isGroup = conversation?.nodes.some(({ id, kind }) => kind === 'group' && id === selectedNodeIds[0]);
+  const nodeIds = isGroup || selectedNodeIds.length > 1 ? selectedNodeIds : undefined;
   const { current: sessionId } = activeSessionId;
   if (sessionId) await keepInView(context, () => invoke({ type: 'vevavi.autoLayout', sessionId, nodeIds }));
 }

@@ -82,19 +82,20 @@ it('moves a group as one, and keeps the others clear of it', () => {
   expect(shown().nodes).toEqual(stored().nodes);
 });
 
-it('aligns only the cards that are named, and lays them on no others', () => {
-  const { addCard, groups, vevaviId, align, placeOf, undoReasons } = open();
+it('tidies only the cards that are named, where they stand', () => {
+  const { addCard, groups, vevaviId, align, placeOf, frameOf, undoReasons } = open();
   addCard('a', 0, 0);
   addCard('other', 300, 10);
   addCard('b', 600, 30);
   addCard('far', 1_500, 700);
-  const others = () => ['other', 'far'].map(placeOf);
-  const before = others();
   const named = (...nodeIds: string[]) => ({ scope: 'nodes', nodeIds }) as const;
-  expect(align(named('a', 'b')).movedNodeIds).toEqual(['a', 'b']);
-  const [a, b] = [placeOf('a'), placeOf('b')];
-  expect([others(), b[0]! - a[0]!, b[1]]).toEqual([before, 264, a[1]]);
-  expect(Math.abs(a[1]! - 10)).toBeGreaterThanOrEqual(100);
+  expect(align(named('a', 'b')).movedNodeIds).toEqual(['b']);
+  expect(['a', 'other', 'b', 'far'].map(placeOf)).toEqual([
+    [0, 0],
+    [300, 10],
+    [600, 0],
+    [1_500, 700],
+  ]);
   expect(align(named('a', 'b')).movedNodeIds).toEqual([]);
   expect(undoReasons()[0]).toBe('Aligned 2 cards');
   // All that was left out comes with the next press.
@@ -102,9 +103,10 @@ it('aligns only the cards that are named, and lays them on no others', () => {
 
   addCard('c', 5_000, 5_000);
   addCard('d', 5_400, 5_040);
-  groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['c', 'd'] });
-  expect(align(named('c', 'd')).movedNodeIds).toContain('d');
-  expect(placeOf('d')[1]).toBe(placeOf('c')[1]);
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['c', 'd'] });
+  const frame = frameOf(groupId);
+  expect(align(named(groupId)).movedNodeIds).toEqual(['d']);
+  expect([placeOf('c'), placeOf('d'), frameOf(groupId)]).toEqual([[5_000, 5_000], [5_400, 5_000], frame]);
 });
 
 it('changes nothing where there is nothing to do', () => {

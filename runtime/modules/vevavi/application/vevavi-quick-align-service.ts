@@ -2,9 +2,9 @@ import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import { alignAsSeen } from '../layout/align-as-seen.js';
-import { clearOfOthers } from '../layout/clear-of-others.js';
 import { groupsAsBlocks } from '../layout/groups-as-blocks.js';
 import { neededMoves } from '../layout/needed-moves.js';
+import { tidyInPlace } from '../layout/tidy-in-place.js';
 import type { VevaviLayoutOptions, VevaviLayoutResult } from '../layout/vevavi-layout.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measurement-service.js';
@@ -25,7 +25,7 @@ export interface VevaviQuickAlignment extends Omit<VevaviLayoutResult, 'position
   direction: 'horizontal' | 'vertical';
 }
 
-/** Tidies the canvas with one click. Groups stay as they are inside. */
+/** Tidies the canvas, or some of its cards where they stand, with one click. Groups stay as they are inside. */
 export class VevaviQuickAlignService {
   readonly #deps: VevaviQuickAlignServiceDependencies;
   /** The revision that each canvas had when it was tidied, and which cards were. */
@@ -43,11 +43,8 @@ export class VevaviQuickAlignService {
     const { aligned, others } = partsOf(content, options);
     const blocks = groupsAsBlocks(aligned, projectVevaviContentEdges(nodes, edges));
     const measuredSizes = measurements.sizesFor(vevaviId, [...blocks.nodes, ...others]);
-    const { positions, ...layout } = clearOfOthers(alignAsSeen({ ...blocks, options, measuredSizes }), {
-      nodes: blocks.nodes,
-      others,
-      measuredSizes,
-    });
+    const input = { ...blocks, options, measuredSizes };
+    const { positions, ...layout } = options.scope === 'nodes' ? tidyInPlace(input, others) : alignAsSeen(input);
     const selectedNodeIds = layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id);
     const alignment = {
       ...layout,
@@ -75,12 +72,15 @@ export class VevaviQuickAlignService {
   }
 }
 
-/** Cards that are named without their group are aligned inside it. What stays where it is comes with groups as blocks. */
+/**
+ * Cards that are named without their group are aligned inside it, and so are the members of a single group. What stays where
+ * it is comes with groups as blocks.
+ */
 function partsOf(content: readonly VevaviNode[], { scope, nodeIds = [] }: VevaviLayoutOptions) {
   if (scope !== 'nodes') return { aligned: content, others: [] };
   const named = new Set(nodeIds);
   const isNamed = ({ id, groupId = '' }: VevaviNode) => named.has(id) || named.has(groupId);
-  const aligned = content.filter(isNamed);
+  const aligned = content.filter((node) => isNamed(node) && !(named.size === 1 && node.kind === 'group'));
   const entered = new Set(aligned.map(({ groupId }) => groupId));
   const left = content.filter((node) => !isNamed(node) && !entered.has(node.id));
   return { aligned, others: groupsAsBlocks(left, []).nodes };
