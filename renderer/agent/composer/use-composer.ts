@@ -45,10 +45,7 @@ export function useComposer(input: {
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(draftKey));
   const { isUsed, markUsed } = useSelectionUse(draftKey, selection);
   const room = Math.max(0, commandLimits.selectedNodes - draft.attachments.length);
-  const selected = useMemo(() => {
-    if (!selection) return undefined;
-    return isUsed ? [] : selection.references.slice(0, room);
-  }, [isUsed, selection, room]);
+  const selected = useMemo(() => selection?.references.slice(0, room), [selection, room]);
   const selectedBefore = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.selectedBefore(draftKey));
   const references = selected ?? selectedBefore ?? nothing;
   useEffect(() => composerDrafts.select(draftKey, selected), [draftKey, selected]);
@@ -68,13 +65,12 @@ export function useComposer(input: {
 
   return {
     draft,
-    /**
-     * The selected cards that the message takes along; none after a message that took them, until the selection changes.
-     * Those that the text names come first when there is not room for all.
-     */
+    /** The selected cards, which go with each message. Those that the text names come first when there is not room for all. */
     references,
+    /** Whether an earlier message has shown them: until others are selected, the canvas alone does. */
+    isSelectionKnown: isUsed,
     /** How many selected cards there is no room for. */
-    leftOutCount: isUsed || !selection ? 0 : selection.count - references.length,
+    leftOutCount: selection ? selection.count - references.length : 0,
     /** Answers the draft as it then is. */
     edit({ text, caret, attach = [], typing }: ComposerEdit): Draft {
       const before = composerDrafts.read(draftKey);
@@ -166,12 +162,11 @@ function reachesAgent(text: string): boolean {
 }
 
 /**
- * Whether the selection has already gone with a message of this conversation, with what the cards show now. A message that
- * starts a new conversation counts for that one too.
+ * Whether the selection has already gone with a message of this conversation. A message that starts a new conversation counts
+ * for that one too.
  */
 function useSelectionUse(draftKey: string, selection?: VevaviSelection) {
-  const versions = selection?.references.flatMap(({ token, revisionId }) => [token, revisionId]) ?? [];
-  const selected = [selection?.count, ...versions].join('\0');
+  const selected = [selection?.count, ...(selection?.references.map(({ token }) => token) ?? [])].join('\0');
   const [use, setUse] = useState<{ selected: string; draftKeys: string[]; startedFrom?: string }>({
     selected,
     draftKeys: [],

@@ -165,7 +165,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   );
 }
 
-/** The cards that the user has selected on the canvas or just made or brought, which go along with a message to its agent. */
+/** The cards that the user has selected on the canvas or just made or brought, which go with each message to its agent. */
 function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
   const { t } = useLocale();
   const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);
@@ -173,8 +173,7 @@ function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
   const nodes = useNamedNodes();
   return useMemo(() => {
     if (!isCanvas || origin === 'agent' || origin === 'undo') return undefined;
-    const broughtBefore = typeof origin === 'object' ? origin.broughtBefore : [];
-    return vevaviSelectionReferences({ nodes }, [...broughtBefore, ...selectedNodeIds], t);
+    return vevaviSelectionReferences({ nodes }, selectedNodeIds, t);
   }, [isCanvas, origin, nodes, selectedNodeIds, t]);
 }
 

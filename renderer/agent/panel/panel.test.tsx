@@ -96,9 +96,8 @@ function openPanel(
   };
 }
 
-test('Enter sends the message with its cards; a selection goes along once', async () => {
-  const onVevavi = [...nodes];
-  const panel = openPanel({}, { selectedNodeIds: ['b'], onVevavi });
+test('Enter sends the message with its cards; a selection goes along each time and is shown once', async () => {
+  const panel = openPanel({}, { selectedNodeIds: ['b'] });
   await panel.write('Put it on @Ja');
   await panel.enter({ isComposing: true });
   await panel.enter();
@@ -110,17 +109,6 @@ test('Enter sends the message with its cards; a selection goes along once', asyn
   ]);
   expect([panel.written(), panel.container.querySelector('.composer__references')]).toEqual(['', null]);
   await panel.write('Again');
-  await panel.enter();
-  expect(panel.sendPrompt.mock.lastCall?.[0].selectedNodeIds).toEqual([]);
-  // With what it shows now, it has not gone yet.
-  const file = { vevaviRelativePath: 'b.png', currentRevisionId: 'edited', revisions: [] };
-  onVevavi.splice(
-    0,
-    nodes.length,
-    ...nodes.map((node) => (node.id === 'b' ? { ...node, file, data: { ...node.data } } : node)),
-  );
-  panel.update({});
-  await panel.write('Add a lamp');
   await panel.enter();
   expect(panel.sendPrompt.mock.lastCall?.[0].selectedNodeIds).toEqual(['b']);
 });

@@ -46,14 +46,11 @@ export function useSend(
 }
 
 async function sendMessage(
-  { agent, library, view }: WindowParts,
+  { agent, library }: WindowParts,
   { footer, choice }: PanelComposerProps,
   { text: prompt, nodeIds: selectedNodeIds }: ComposerMessage,
 ): Promise<boolean> {
   const { libraryOpen, workspaceContext } = library.getState();
-  // Files that arrive from now on are for the next message.
-  const { selectionOrigin: origin } = view.getState();
-  if (typeof origin === 'object') view.update({ selectionOrigin: { ...origin, isSent: true } });
   return agent.sendPrompt({
     prompt,
     ...footer.selection,

@@ -14,8 +14,6 @@ export interface ComposerReference {
   previewItemId?: string;
   /** The footnote that stands for the card in a message: `[^1]`. */
   composerToken?: string;
-  /** What the card shows. */
-  revisionId?: string;
 }
 
 /** How a text that is still being written names a card: two of them may have one title. */

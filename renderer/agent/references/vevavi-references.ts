@@ -27,7 +27,6 @@ export function referencesTo(nodes: VevaviNode[], t: Translate): ComposerReferen
       title: displayTitle(fullTitle),
       fullTitle,
       composerToken: vevaviSelectionFootnoteToken(index),
-      ...(node.file?.currentRevisionId && { revisionId: node.file.currentRevisionId }),
       ...(wanted && wanted !== 'text' && { previewKind: wanted }),
       ...(previewed && {
         previewUrl: previewed.previewUrl,

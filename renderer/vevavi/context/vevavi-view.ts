@@ -26,11 +26,8 @@ export interface CreateNodeRequest {
   prompt?: string;
 }
 
-/**
- * Why cards are selected that the user has not clicked. Those that the agent has made or undo has brought back are no subject
- * of the next message. Of the files that the user has brought, those from before go along with it, too.
- */
-export type SelectionOrigin = 'agent' | 'undo' | 'redo' | { broughtBefore: string[]; isSent?: boolean };
+/** Who has selected cards that the user has not. What the agent has made or undo has brought back goes with no message. */
+export type SelectionOrigin = 'agent' | 'undo' | 'redo';
 
 /** A tool with the picture for which it was opened. */
 export interface OpenTool {

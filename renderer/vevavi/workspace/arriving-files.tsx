@@ -6,8 +6,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 
-/** Copied cards come with their groups, and files without any. */
-type Bring = () => Promise<Pick<RuntimeCommandCompleted, 'nodeIds' | 'groupIds' | 'unreadNames'> | null | undefined>;
+type Bring = () => Promise<Pick<RuntimeCommandCompleted, 'nodeIds' | 'unreadNames'> | null | undefined>;
 
 /**
  * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile, or to
@@ -32,11 +31,7 @@ export async function bringFiles(context: VevaviContext, bring: Bring, isChosen 
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
   const isFree = selected() === '' || selected() === firstSelected;
   if (!isThere || !isFree || !brought?.nodeIds?.length) return;
-  const { selectedNodeIds, selectionOrigin: origin } = view.getState();
-  if (brought.groupIds) return goOnWithCards(context, brought.nodeIds);
-  const isSequel = typeof origin === 'object' && !origin.isSent;
-  const broughtBefore = isSequel ? [...origin.broughtBefore, ...selectedNodeIds] : [];
-  await goOnWithCards(context, brought.nodeIds, { broughtBefore });
+  await goOnWithCards(context, brought.nodeIds);
 }
 
 /** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */

@@ -72,18 +72,12 @@ test('a pasted card takes over from the card that was selected, also the focus',
   await expect.poll(() => document.activeElement).toBe(page.card('b'));
 });
 
-test('a message takes along files that have come since the last one, or the copied cards that came last', async () => {
+test('a message takes along the files that came last, as they are seen selected', async () => {
   const page = await open();
-  const paste = async (answer: object) => {
-    page.desktop.answerCommand('vevavi.clipboard.paste', () => ({ type: 'completed', ...answer }));
+  for (const id of ['a', 'b']) {
+    page.desktop.answerCommand('vevavi.clipboard.paste', () => ({ type: 'completed', nodeIds: [id] }));
     await page.key('v', ctrl);
-  };
-  await paste({ nodeIds: ['a'] });
-  await paste({ nodeIds: ['b'] });
-  // The next press moves only the newest.
-  expect(page.selected()).toEqual(['b']);
-  expect(page.container.querySelectorAll('.composer__references li')).toHaveLength(2);
-  await paste({ nodeIds: ['b'], groupIds: [] });
+  }
   expect(page.selected()).toEqual(['b']);
   expect(page.container.querySelectorAll('.composer__references li')).toHaveLength(1);
 });
