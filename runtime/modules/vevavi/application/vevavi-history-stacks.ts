@@ -24,7 +24,15 @@ export const historyAuthor = (entryId: string): VevaviHistoryAuthor =>
 export interface VevaviHistoryStacksDependencies {
   history: Pick<
     VevaviHistoryRepository,
-    'watch' | 'clearRedo' | 'listFromRow' | 'deleteById' | 'findById' | 'replaceStep' | 'insert' | 'prune'
+    | 'watch'
+    | 'clearRedo'
+    | 'listFromRow'
+    | 'deleteById'
+    | 'findById'
+    | 'findLatest'
+    | 'replaceStep'
+    | 'insert'
+    | 'prune'
   >;
   clock: Clock;
   createId: () => string;
@@ -35,6 +43,8 @@ export interface RecordedChange {
   reason: string;
   /** The id of the entry that several changes share. */
   undoneWith?: string;
+  /** Whether it goes with its cards where the newest entry has made these. */
+  isFirstEntry?: boolean;
   isByAgent?: boolean;
 }
 
@@ -64,7 +74,7 @@ export class VevaviHistoryStacks {
   /** Carries out a change so that it can be undone. One that leaves every row as it was has no entry. */
   record<T>(
     vevaviId: string,
-    { reason, undoneWith, isByAgent = this.#isAgentAtWork }: RecordedChange,
+    { reason, undoneWith, isFirstEntry, isByAgent = this.#isAgentAtWork }: RecordedChange,
     change: () => T,
   ): { result: T; isRecorded: boolean } {
     const { history, createId } = this.#deps;
@@ -82,12 +92,18 @@ export class VevaviHistoryStacks {
           addedNodeIds: [...addedNodeIds, ...difference.addedNodeIds],
           addedEdgeIds: [...addedEdgeIds, ...difference.addedEdgeIds],
         });
-      } else {
+      } else if (!isFirstEntry || !this.#isOfNewCards(vevaviId, difference)) {
         const id = shared ? createId() : undoneWith;
         this.insertRevision(vevaviId, 'undo', { id, reason, step: difference, author: isByAgent ? 'agent' : 'user' });
       }
     }
     return { result, isRecorded };
+  }
+
+  #isOfNewCards(vevaviId: string, { nodes, addedNodeIds }: VevaviHistoryDifference): boolean {
+    const newest = this.#deps.history.findLatest(vevaviId, 'undo')?.step;
+    if (!newest || !isDifference(newest) || addedNodeIds.length > 0) return false;
+    return nodes.every(({ id }) => newest.addedNodeIds.includes(id));
   }
 
   /** What comes by itself leaves all steps to redo but for those that touch the same, and those that build on these. */

@@ -42,6 +42,8 @@ export interface VevaviChangeSteps<Plan extends VevaviMutationPlan> {
    * the first of them that do no more than add.
    */
   undoneWith?: string;
+  /** What is entered at new cards for the first time. Undo takes it back with these, if nothing was done since. */
+  isFirstEntry?: boolean;
   /** Undo keeps the steps of the agent apart from those of the user. Its tools say so themselves. */
   isByAgent?: boolean;
   /** What has to be there in the state that undo goes back to. */
@@ -126,7 +128,7 @@ function mutateVevaviDatabase<Plan extends VevaviMutationPlan>(
   events: DomainEventCollector,
 ): VevaviChangeResult<Plan> {
   const { documents, historyStacks, catalog, clock, createEventId } = deps;
-  const { vevaviId, read, prepare, reason, undoneWith, isByAgent, write, isUse = true } = steps;
+  const { vevaviId, read, prepare, reason, undoneWith, isFirstEntry, isByAgent, write, isUse = true } = steps;
   const before = read?.() ?? { nodes: documents.listActiveDocumentNodes(vevaviId) };
   const revision = documents.getDocumentRevision(vevaviId);
   const plan = steps.plan(VevaviDocument.rehydrate({ id: vevaviId, revision, ...before }), before);
@@ -143,7 +145,9 @@ function mutateVevaviDatabase<Plan extends VevaviMutationPlan>(
   const { result: changes, isRecorded } =
     shownReason === undefined
       ? { result: write(plan, context), isRecorded: false }
-      : historyStacks.record(vevaviId, { reason: shownReason, undoneWith, isByAgent }, () => write(plan, context));
+      : historyStacks.record(vevaviId, { reason: shownReason, undoneWith, isFirstEntry, isByAgent }, () =>
+          write(plan, context),
+        );
   if (isUse) catalog.touchVevaviAndProject(vevaviId, clock.now().toISOString());
   if (changes.length === 0 && !isRecorded) return { plan };
   const delta = commitVevaviDocumentDelta({

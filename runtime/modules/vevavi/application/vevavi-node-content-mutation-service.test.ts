@@ -52,6 +52,26 @@ describe('update', () => {
     expect([deltas.length, undoReasons()]).toEqual([published, []]);
   });
 
+  it('lets what is first asked of a new draft go with it, and come back', () => {
+    const { creations, content, revisions, vevaviId, node, undoReasons } = openVevaviContent();
+    const ask = (nodeId: string, prompt: string) =>
+      content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId, prompt }] });
+    const draft = creations.addDraft({ sessionOrVevaviId: vevaviId });
+    ask(draft, 'A cloud');
+    expect(undoReasons()).toHaveLength(1);
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(node(draft).trashedAt).toBeTruthy();
+    revisions.restoreLatest(vevaviId, 'redo');
+    expect([node(draft).trashedAt, node(draft).data.draft?.prompt]).toEqual([undefined, 'A cloud']);
+    ask(draft, 'Two clouds');
+    expect(undoReasons()).toHaveLength(2);
+
+    const earlier = creations.addDraft({ sessionOrVevaviId: vevaviId });
+    creations.addDraft({ sessionOrVevaviId: vevaviId });
+    ask(earlier, 'The sea');
+    expect(undoReasons()).toHaveLength(5);
+  });
+
   it('puts the earlier file back when the change fails', () => {
     const { update, unitOfWork, textOf, files, stored } = openWithPlan();
     const before = [files(), stored()];

@@ -75,9 +75,11 @@ export class VevaviNodeContentMutationService {
     const nodeIds = updates.map(({ nodeId }) => nodeId);
     let texts: readonly WrittenText[] = [];
     let pushedAway: VevaviNodeMove[] = [];
+    const present = documents.findDocumentNodes(vevaviId, nodeIds);
     const { plan } = mutateVevavi({
       vevaviId,
-      read: () => ({ nodes: documents.findDocumentNodes(vevaviId, nodeIds) }),
+      isFirstEntry: revision?.origin !== 'agent' && present.every(isUnwritten) && updates.every(asksOnly),
+      read: () => ({ nodes: present }),
       plan(document, { nodes }) {
         refuseTextsOfTrash(nodes, updates);
         return document.updateNodeMetadata(updates, revision?.origin);
@@ -270,6 +272,11 @@ function showsItsFile({ filePath }: VevaviDocumentNode, { vevaviRoot }: VevaviWo
   const file = statSync(resolveVevaviPath(vevaviRoot, filePath), { throwIfNoEntry: false });
   return file === undefined || isNodeText(filePath, file.size);
 }
+
+const isUnwritten = ({ data }: VevaviDocumentNode) => data.draft !== undefined && !data.draft.prompt;
+
+/** Whether it says no more than what a draft is to become. */
+const asksOnly = ({ title, description, badge }: VevaviNodeUpdate) => (title ?? description ?? badge) === undefined;
 
 /** Whether the description is a text of the card. With assets, it only says where they are from. */
 function hasText({ data }: VevaviDocumentNode): boolean {
