@@ -71,6 +71,7 @@ function moveCards(task: Task, { nextPage, cards, groups }: CanvasView, places: 
 }
 
 interface CanvasView {
+  nodes: Record<string, unknown>[];
   cards: PlacedCard[];
   /** The cards of each group. */
   groups: PlacedCard[][];
@@ -92,6 +93,7 @@ export function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
     nodes.filter(({ id, groupId }) => groupId === group && (!ids || ids.includes(String(id)))).map(placedCard);
   const cards = cardsOf();
   return {
+    nodes,
     cards,
     groups: groups.filter(({ collapsed }) => !collapsed).map(({ id }) => cardsOf(id)),
     relations: pages.flatMap((page) =>
@@ -105,7 +107,7 @@ export function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
 const widthOf = (cards: readonly Frame[]): number =>
   Math.max(...cards.map(({ x, width }) => x + width)) - Math.min(...cards.map(({ x }) => x));
 
-function placedCard(node: Record<string, unknown>): PlacedCard {
+export function placedCard(node: Record<string, unknown>): PlacedCard {
   const { frame } = node;
   const number = (name: string) => (isRecord(frame) && typeof frame[name] === 'number' ? frame[name] : 0);
   const place = { x: number('x'), y: number('y'), width: number('width'), height: number('height') };

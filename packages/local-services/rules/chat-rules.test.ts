@@ -409,7 +409,7 @@ describe('other wishes', () => {
     const canvas = new PracticeCanvas();
     canvas.add({ title: 'A & B' });
     const projectFile = { projectRelativePath: "Ona's boat.png" };
-    canvas.add({ title: 'Boat', items: [{ kind: 'image', projectFile }] });
+    canvas.add({ x: 400, title: 'Boat', items: [{ kind: 'image', projectFile }] });
     canvas.add({ title: 'Look', text: '**Warm**\n- *calm*\n\n| who | what |\n|---|:-:|\n| Mei | tea |' });
     expect(canvas.say(wish)).toBe(answer);
     expect(canvas.calls).toEqual(['vevavi_inspect', 'bash', 'project_file_publish']);
@@ -419,6 +419,21 @@ describe('other wishes', () => {
     expect(bash?.arguments.command).toContain(
       '<p><strong>Warm</strong>\n• <em>calm</em>\n\n<strong>who · what</strong>\nMei · tea</p>',
     );
+  });
+
+  it('shows all pictures on a page, each with the note below it', () => {
+    const canvas = new PracticeCanvas();
+    const projectFile = { projectRelativePath: `photos/${'bowl '.repeat(20)}.png` };
+    for (let x = 0; x < 120 * 300; x += 300)
+      canvas.add({ x, title: `Bowl ${x}`, items: [{ kind: 'image', projectFile }] });
+    canvas.add({ x: 600, y: 184, title: '28 euros' });
+    canvas.say('Make a web page');
+    const calls = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
+    const commands = calls.flatMap(({ arguments: { command } }) => (typeof command === 'string' ? [command] : []));
+    expect(Math.max(...commands.map(({ length }) => length))).toBeLessThan(12_000);
+    const page = commands.map((command) => /printf %s '(.*)' >/s.exec(command)?.[1]).join('');
+    expect(page.match(/<img /g)).toHaveLength(120);
+    expect(page).toContain('<figcaption>Bowl 600</figcaption><p>28 euros</p></figure>');
   });
 
   it.each([

@@ -2,22 +2,24 @@ import { records } from '../chat/chat-request.js';
 import { textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import type { CardInput } from './application-blocks.js';
+import { placedCard, readCanvas } from './arrange-cards.js';
 import { firstWords } from './card-text.js';
 import { refersBack } from './clear-wishes.js';
 import { contentIn } from './goal.js';
+import { gap, overlap } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
 import { capitalized, topicIn, withTopic } from './topic.js';
 
-const mostPictures = 12;
-const mostNotes = 12;
+/** A command may have 12,000 characters, and signs that it has to quote become longer. */
+const pieces = /.{1,8000}/gsu;
 const fileEnding = /\.\w{3,4}$/;
 /** What Markdown writes before a line or around words. */
 const marks = /^(?:#+|[-*]) |\*+/gm;
 
 interface PageContent {
-  pictures: { path: string; caption: string }[];
+  pictures: { path: string; caption: string; notes: string[] }[];
   notes: string[];
 }
 
@@ -27,20 +29,22 @@ export function makePage(task: Task): ChatPart[] {
   const { say } = language;
   const selected = canvas.selection.map(({ nodeId }) => nodeId);
   const otherwise = [{ text: say.noAnswer }];
-  const [seen] = resultsOf(task, tools.inspect);
-  if (!seen) {
-    const wanted = { includeItems: true, limit: 100, ...(selected.length > 0 && { nodeIds: selected }) };
+  const { nodes, nextPage: cursor } = readCanvas(task);
+  if (cursor !== undefined) {
+    const wanted = { includeItems: true, cursor, limit: 100, ...(selected.length > 0 && { nodeIds: selected }) };
     return callTool(task, tools.inspect, wanted) ?? otherwise;
   }
-  const cards = contentOf(records(seen.result.nodes), canvas.selection);
+  const cards = contentOf(nodes, canvas.selection);
   const title = titleOf(task, cards);
   const isEmpty = cards.pictures.length + cards.notes.length === 0;
   const content = isEmpty ? { ...cards, notes: greetingsOf(title, language) } : cards;
   // What others get is a copy, which publishing makes.
   const file = `pages/${title.replace(/[^\p{L}\p{N} -]/gu, '').trim() || 'page'}.html`;
   if (resultsOf(task, tools.publish).length > 0) return [{ text: say.placed(title) }];
-  if (resultsOf(task, 'bash').length === 0) {
-    const command = `mkdir -p pages && printf %s ${quoted(pageOf(title, content, language.code))} > ${quoted(file)}`;
+  const { length: written } = resultsOf(task, 'bash');
+  const piece = pageOf(title, content, language.code).match(pieces)?.[written];
+  if (piece) {
+    const command = `mkdir -p pages && printf %s ${quoted(piece)} ${written ? '>>' : '>'} ${quoted(file)}`;
     return callTool(task, 'bash', { command }) ?? otherwise;
   }
   return callTool(task, tools.publish, { projectRelativePath: file, title }) ?? otherwise;
@@ -51,16 +55,20 @@ function contentOf(cards: Record<string, unknown>[], selection: readonly CardInp
     records(card.items).flatMap(({ kind, projectFile }) => {
       const path = textMember(projectFile, 'projectRelativePath');
       const caption = (textMember(card, 'title') ?? '').replace(fileEnding, '');
-      return kind === 'image' && path ? [{ path, caption }] : [];
+      return kind === 'image' && path ? [{ path, caption, notes: [] as string[], place: placedCard(card) }] : [];
     }),
   );
   const notes = cards.flatMap((card) => {
     // Of a selected card the whole text is known, with its lines.
     const selected = selection.find(({ nodeId }) => nodeId === card.id)?.description;
     const text = selected || (textMember(card, 'description') ?? textMember(card, 'title'));
-    return text && records(card.items).length === 0 ? [text] : [];
+    if (!text || records(card.items).length > 0) return [];
+    const { y, ...place } = placedCard(card);
+    const above = pictures.find((picture) => overlap({ ...place, y: y - gap }, picture.place));
+    above?.notes.push(text);
+    return above ? [] : [text];
   });
-  return { pictures: pictures.slice(0, mostPictures), notes: notes.slice(0, mostNotes) };
+  return { pictures, notes };
 }
 
 function titleOf({ events, language, canvas, about }: Task, { notes }: PageContent): string {
@@ -94,16 +102,20 @@ const pageOf = (title: string, { pictures, notes }: PageContent, language: strin
 <body>
 <h1>${escaped(title)}</h1>
 <div class="pictures">
-${pictures.map(figureOf).join('\n')}
+${pictures.map((picture) => figureOf(picture, title)).join('\n')}
 </div>
-${notes.map((note) => `<p>${formatted(note, title)}</p>`).join('\n')}
+${paragraphs(notes, title)}
 </body>
 </html>`;
 
-const figureOf = ({ path, caption }: PageContent['pictures'][number]): string => {
+const figureOf = ({ path, caption, notes }: PageContent['pictures'][number], title: string): string => {
   const address = path.split('/').map(encodeURIComponent).join('/');
-  return `<figure><img alt="${escaped(caption)}" src="../${escaped(address)}"><figcaption>${escaped(caption)}</figcaption></figure>`;
+  const image = `<img alt="${escaped(caption)}" src="../${escaped(address)}">`;
+  return `<figure>${image}<figcaption>${escaped(caption)}</figcaption>${paragraphs(notes, title)}</figure>`;
 };
+
+const paragraphs = (notes: string[], title: string) =>
+  notes.map((note) => `<p>${formatted(note, title)}</p>`).join('\n');
 
 /** Rows of tables as lines, as on cards: "who · what". */
 const asLines = (text: string): string => {
