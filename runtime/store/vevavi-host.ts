@@ -25,7 +25,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
     nextVevaviNodePosition: (...input) => services.vevaviNodePlacement.next(...input),
     nextVevaviNodePositions: (...input) => services.vevaviNodePlacement.nextForEach(...input),
-    vevaviPositionsClearOfHidden: (...input) => services.vevaviNodePlacement.clearOfHidden(...input),
+    vevaviPlacesAtHand: (...input) => services.vevaviNodePlacement.atHand(...input),
     nextResultPositions: (...input) => services.vevaviNodePlacement.nextForResults(...input),
 
     commitVevaviFileJournal: (journal) => services.vevaviFileJournal.commit(journal),

@@ -4,8 +4,8 @@ import type { VevaviSight } from '../contracts/vevavi.js';
 export interface NewCard extends Size {
   /** A prompt opens at the card, and must lie over no other. */
   hasPrompt?: boolean;
-  /** The user has asked for it without saying where. */
-  isInMiddle?: boolean;
+  /** The user has asked for it, and sees it come in any case. */
+  isByUser?: boolean;
 }
 
 /** What new cards keep from all others where there is room. */
@@ -51,18 +51,21 @@ export class RoomInSight {
     return x >= left && y >= top && x + width <= left + across && y + height <= top + down;
   }
 
-  /** The first of the places that is free, or else the free place nearest to the first. */
+  /** The first of the places that is free, or else the free place nearest to any of them. */
   find(places: readonly Point[], card: NewCard): Point | undefined {
     const { width, height } = card;
-    const [wished] = places as [Point];
-    const wayTo = (place?: Point) => (place ? Math.hypot(place.x - wished.x, place.y - wished.y) : Infinity);
+    const wayTo = (place?: Point) =>
+      place ? Math.min(...places.map(({ x, y }) => Math.hypot(place.x - x, place.y - y))) : Infinity;
     for (const hasPrompt of card.hasPrompt ? [true, false] : [false]) {
       const isFree = (place: Rectangle, gap: number) =>
         this.#isFree(grownBy(gap, place)) && this.sees(place) && (!hasPrompt || this.#hasPromptRoom(place));
       const inOrder = places.find((place) => isFree({ ...place, width, height }, leastGap));
       if (inOrder) return inOrder;
       const [usual, close] = [usualGap, leastGap].map((gap) =>
-        this.#nearest(wished, card, (place) => isFree(place, gap)),
+        this.#best(places[0]!, card, (place, least) => {
+          const way = wayTo(place);
+          return way < least && isFree(place, gap) ? way : Infinity;
+        }),
       );
       // Rather close to others than far away.
       if (close) return usual && wayTo(usual) < 2 * wayTo(close) ? usual : close;
@@ -70,21 +73,33 @@ export class RoomInSight {
     return undefined;
   }
 
-  /** Goes in steps from the wished place, so that the card is level with it wherever that is possible. */
-  #nearest(wished: Point, { width, height }: Size, isFree: (place: Rectangle) => boolean): Point | undefined {
+  /** Where the card covers least of the others, as near as possible. A larger one than the view begins in its corner. */
+  leastCovered(wished: Point, card: Size): Point {
+    const { x, y } = this.#bounds;
+    // What is covered counts first, and then the way, which is shorter than this.
+    const most = 1e6;
+    const rate = (place: Rectangle) => this.#takenIn(place) * most + Math.hypot(place.x - wished.x, place.y - wished.y);
+    return this.#best(wished, card, rate) ?? { x, y };
+  }
+
+  /**
+   * The place with the lowest rating. Goes in steps from the wished place, so that the card is level with it wherever that is
+   * possible.
+   */
+  #best(wished: Point, { width, height }: Size, rate: (place: Rectangle, least: number) => number): Point | undefined {
     const { x: left, y: top, width: across, height: down } = this.#bounds;
     const first = (from: number, to: number) => to - Math.floor((to - from) / this.#cell) * this.#cell;
-    let nearest: Point | undefined;
+    let best: Point | undefined;
     let least = Infinity;
     for (let y = first(top, wished.y); y + height <= top + down; y += this.#cell) {
       for (let x = first(left, wished.x); x + width <= left + across; x += this.#cell) {
-        const distance = Math.hypot(x - wished.x, y - wished.y);
-        if (distance >= least || !isFree({ x, y, width, height })) continue;
-        nearest = { x, y };
-        least = distance;
+        const rating = rate({ x, y, width, height }, least);
+        if (rating >= least) continue;
+        best = { x, y };
+        least = rating;
       }
     }
-    return nearest;
+    return best;
   }
 
   /** Below the card, above, or beside it: as far along that side as the view needs. */
@@ -108,9 +123,14 @@ export class RoomInSight {
   }
 
   #isFree(place: Rectangle): boolean {
+    return this.#takenIn(place) === 0;
+  }
+
+  /** The number of cells. */
+  #takenIn(place: Rectangle): number {
     const { left, top, right, bottom } = this.#cellsOf(place);
     const taken = (column: number, row: number) => this.#taken[row * (this.#columns + 1) + column]!;
-    return taken(right, bottom) - taken(left, bottom) - taken(right, top) + taken(left, top) === 0;
+    return taken(right, bottom) - taken(left, bottom) - taken(right, top) + taken(left, top);
   }
 
   #count(others: readonly Rectangle[]): Int32Array {

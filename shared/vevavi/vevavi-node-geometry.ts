@@ -190,11 +190,11 @@ export function importedAssetNodePositions(
   assets: readonly VevaviAssetSize[],
   anchor: Point,
   alignment: 'start' | 'center' = 'start',
+  rowLength = arrivalRowLength(assets.length),
 ): Rectangle[] {
   // First within the block: x from the row's own left end, y from the top.
   const rows: { width: number; places: Rectangle[] }[] = [];
   let blockHeight = 0;
-  const rowLength = arrivalRowLength(assets.length);
   for (let first = 0; first < assets.length; first += rowLength) {
     const y = first === 0 ? 0 : blockHeight + IMPORTED_ASSET_NODE_GAP;
     const places: Rectangle[] = [];

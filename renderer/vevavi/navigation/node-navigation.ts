@@ -115,18 +115,17 @@ export function middleOfView(context: VevaviContext): Point | undefined {
   return view && { x: view.x + view.width / 2, y: view.y + view.height / 2 };
 }
 
-/** Selects cards that have come, brings them into view and gives the first one the focus. */
+/** Selects cards that have come, and gives one that can be seen the focus. The view goes to them only if none can. */
 export async function goOnWithCards(
   context: VevaviContext,
   cameIds: string[],
   origin?: SelectionOrigin,
-  isOneEnough?: boolean,
 ): Promise<void> {
   const nodeIds = withoutGroupMembers(cameIds, context.conversation?.nodes);
   const [first] = nodeIds;
   if (!first) return;
   context.view.selectNodes(nodeIds, origin);
-  await goAfter(context, () => showCards(context, nodeIds, isOneEnough));
+  await goAfter(context, () => showCards(context, nodeIds, true));
   // The focus would stay at an earlier card, which looks as if that were selected too. But who has begun to write meanwhile
   // must not lose a letter. The graph view goes to a card that gets the focus out of sight.
   const { activeElement } = document;
@@ -183,5 +182,5 @@ export async function restoreNode(context: VevaviContext, nodeId: string): Promi
   view.update({ trashOpen: false, recentlyRestoredNodeId: nodeId });
   const isLast = () => view.getState().recentlyRestoredNodeId === nodeId;
   setTimeout(() => isLast() && view.update({ recentlyRestoredNodeId: undefined }), restoredNodeHighlightMs);
-  await goOnWithCards(context, [nodeId], undefined, true);
+  await goOnWithCards(context, [nodeId]);
 }

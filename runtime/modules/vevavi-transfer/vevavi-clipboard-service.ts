@@ -31,7 +31,7 @@ export interface VevaviClipboardDependencies {
   fragments: VevaviFragmentService;
   documents: Pick<VevaviDocumentRepository, 'findActiveDocumentNode' | 'findNodeFileState'>;
   catalog: Pick<WorkspaceCatalogRepository, 'getMetadata' | 'setMetadata'>;
-  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'vevaviPositionsClearOfHidden' | 'copy'>;
+  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'vevaviPlacesAtHand' | 'copy'>;
 }
 
 /** Copies cards from canvas to canvas. There is one clipboard for the whole workspace. */
@@ -107,8 +107,8 @@ export class VevaviClipboardService {
           const origin = chooseVevaviFragmentPasteOrigin({ fragmentBounds, ...source, placement });
           const wished = { ...fragmentBounds, x: x + origin.x, y: y + origin.y };
           const isGroup = cards.length < fragment.nodes.length;
-          const [place] = host.vevaviPositionsClearOfHidden(sessionId, [wished], isGroup);
-          return { x: place!.x - x, y: place!.y - y };
+          const { places, groupId } = host.vevaviPlacesAtHand(sessionId, [[wished]], isGroup);
+          return { x: places[0]!.x - x, y: places[0]!.y - y, groupId };
         },
       }),
     });

@@ -34,6 +34,11 @@ export interface VevaviFragmentImportDependencies {
   host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes' | 'vevaviWorkspace' | 'copy'>;
 }
 
+export interface FragmentOrigin extends Point {
+  /** The group that takes the cards in. */
+  groupId?: string;
+}
+
 export interface PreparedVevaviFragment {
   /** The conversation to which the new versions belong. */
   sessionId: string;
@@ -42,7 +47,7 @@ export interface PreparedVevaviFragment {
   reason: string;
   fragment: Pick<VevaviFragment, 'nodes' | 'edges'>;
   /** What to add to the positions in the fragment, asked for when nothing else can change the canvas any more. */
-  chooseOrigin: () => Point;
+  chooseOrigin: () => FragmentOrigin;
   /** Absent when the cards come from outside the workspace. */
   sourceVevaviId?: string;
   /** The files of the copied items, by the id of each. */
@@ -132,7 +137,11 @@ export class VevaviFragmentImportService {
         for (const card of cards) this.#bindFile(prepared, card, { ...madeAs(card, ids, rename), fileJournal });
         withoutOwnFile.push(...cards.flatMap(({ items = [] }) => (items.length > 1 ? items : [])));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
-        const regrouped = joinGroupsAround(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes });
+        const regrouped = joinGroupsAround(this.#deps, vevaviId, {
+          nodes: before.nodes,
+          cards: plan.nodes,
+          groupId: origin.groupId,
+        });
         const raised = layOnTop(this.#deps.documents, vevaviId, { nodeIds: [...ids.values()] });
         return this.#tell(vevaviId, { cards, regrouped: [...regrouped, ...raised], edges });
       },

@@ -9,6 +9,7 @@ import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { importedAssetNodePositions } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { assetArrangements, type PlacesAtHand } from '../layout/places-at-hand.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -53,7 +54,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'expandGroupNodeIds'
     | 'nextVevaviNodePosition'
     | 'nextVevaviNodePositions'
-    | 'vevaviPositionsClearOfHidden'
+    | 'vevaviPlacesAtHand'
     | 'measuredVevaviNodeSizes'
     | 'copy'
     | 'addSystemEvent'
@@ -85,6 +86,8 @@ interface VevaviCreation {
   reason: string;
   /** Called inside the transaction: what it records for the nodes is kept or undone together with them. */
   nodes: () => readonly NewVevaviNode[];
+  /** The group into which the user has put them. */
+  groupId?: string;
   /** What leads to a new node. */
   sourcesOf?: (nodeId: string) => readonly string[];
   /** Given when the nodes have files. */
@@ -120,22 +123,22 @@ export class VevaviNodeCreationService {
     data: VevaviNodeData;
     sourceNodeIds: readonly string[];
     position?: Point;
-    /** What follows from nothing comes into the middle of the view then, and not after all other cards. */
+    /** Such a card comes in sight, if need be on top of others. Only what tools make from a picture never covers any. */
     isByUser?: boolean;
     /** Given when an agent has written it. */
     agentRunId?: string;
   }): string {
     const { kind, data, agentRunId } = input;
+    const { draft } = data;
     const { createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
     const id = createId();
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, input.sourceNodeIds);
-    const position =
-      input.position ??
-      host.nextVevaviNodePosition(vevaviId, sourceNodeIds, {
-        ...roomFor(kind, data),
-        isInMiddle: input.isByUser && sourceNodeIds.length === 0,
-      });
+    const card = { ...roomFor(kind, data), isByUser: input.isByUser && !draft?.imageTransform && !draft?.apiTool };
+    const { places, groupId } =
+      input.position && card.isByUser
+        ? host.vevaviPlacesAtHand(vevaviId, [[{ ...card, ...input.position }]])
+        : { places: [input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds, card)] };
     const bindFiles = (fileJournal: VevaviFileJournal) => {
       const content = textFileContent(data);
       host.bindInstructionFile({
@@ -150,7 +153,8 @@ export class VevaviNodeCreationService {
     this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.createNode', { kind: host.copy(kindName(kind, data)) }),
-      nodes: () => [{ id, kind, ...position, data }],
+      nodes: () => [{ id, kind, ...places[0]!, data }],
+      groupId,
       sourcesOf: () => sourceNodeIds,
       // A draft gets its file once it has content.
       ...(kind === 'instruction' && data.draft === undefined && { bindFiles }),
@@ -174,9 +178,10 @@ export class VevaviNodeCreationService {
     const assets = givenAssets.map(host.withMediaSize);
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
-    const anchor = position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
-    const cards = importedAssetNodePositions(assets, anchor, position ? 'center' : 'start');
-    const positions = host.vevaviPositionsClearOfHidden(vevaviId, cards);
+    const arrangements = position
+      ? assetArrangements(assets, position)
+      : [importedAssetNodePositions(assets, host.nextVevaviNodePosition(vevaviId, sourceNodeIds))];
+    const { places, groupId } = host.vevaviPlacesAtHand(vevaviId, arrangements);
     const dataOf = importedNodeData(host);
     const items = new Map<string, ArtifactItem>();
     const creation: VevaviCreation = {
@@ -188,8 +193,9 @@ export class VevaviNodeCreationService {
           const item = host.recordImportedArtifact({ sessionId, nodeId, asset, sourceNodeIds });
           if (item.assetRef) host.markVersionUsed(sessionId, item.assetRef.versionId);
           items.set(nodeId, item);
-          return { id: nodeId, kind: 'source', ...positions[index]!, data: dataOf(asset.name, item) };
+          return { id: nodeId, kind: 'source', ...places[index]!, data: dataOf(asset.name, item) };
         }),
+      groupId,
       sourcesOf: () => sourceNodeIds,
       insertWithFiles: (nodes, fileJournal) => {
         const cards = nodes.map((node) => ({ node, item: items.get(node.id)! }));
@@ -248,7 +254,7 @@ export class VevaviNodeCreationService {
   addMaterials(sessionId: string, materials: readonly VevaviMaterial[]): void {
     const { host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
-    const places = this.#placesOf(vevaviId, materials);
+    const { places, groupId } = this.#placesOf(vevaviId, materials);
     const byNode = new Map(materials.map((material) => [material.nodeId, material]));
     this.#commitCreation({
       vevaviId,
@@ -257,6 +263,7 @@ export class VevaviNodeCreationService {
         materials.map(({ nodeId: id, item }, index) => {
           return { id, kind: 'artifact', ...places[index]!, data: materialNodeData(item, host) };
         }),
+      groupId,
       sourcesOf: (nodeId) => byNode.get(nodeId)!.sourceNodeIds,
       bindFiles: (fileJournal) => {
         for (const { nodeId, item, sourceNodeIds } of materials) {
@@ -266,15 +273,15 @@ export class VevaviNodeCreationService {
     });
   }
 
-  #placesOf(vevaviId: string, materials: readonly VevaviMaterial[]): Point[] {
+  #placesOf(vevaviId: string, materials: readonly VevaviMaterial[]): PlacesAtHand {
     const { host } = this.#deps;
     const sizes = materials.map(({ item }) =>
       estimateVevaviNodeSize({ kind: 'artifact', data: materialNodeData(item, host) }),
     );
     const placed = materials.flatMap(({ position }, index) => (position ? { ...position, ...sizes[index]! } : []));
-    if (placed.length === materials.length) return host.vevaviPositionsClearOfHidden(vevaviId, placed);
-    if (materials.length > 1) return host.nextVevaviNodePositions(vevaviId, sizes);
-    return [host.nextVevaviNodePosition(vevaviId, materials[0]!.sourceNodeIds, sizes[0])];
+    if (placed.length === materials.length) return host.vevaviPlacesAtHand(vevaviId, [placed]);
+    if (materials.length > 1) return { places: host.nextVevaviNodePositions(vevaviId, sizes) };
+    return { places: [host.nextVevaviNodePosition(vevaviId, materials[0]!.sourceNodeIds, sizes[0])] };
   }
 
   /** Answers the ids in the order of the nodes. */
@@ -282,6 +289,7 @@ export class VevaviNodeCreationService {
     vevaviId,
     reason,
     nodes,
+    groupId,
     sourcesOf = () => [],
     bindFiles,
     insertWithFiles,
@@ -302,7 +310,7 @@ export class VevaviNodeCreationService {
             documents.insertEdgeIfMissing({ id: createId(), vevaviId, source, target: id });
           }
         }
-        const regrouped = joinGroupsAround(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes });
+        const regrouped = joinGroupsAround(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes, groupId });
         bindFiles?.(fileJournal);
         const nodeIds = plan.nodes.map(idOf);
         const raised = layOnTop(documents, vevaviId, { nodeIds });

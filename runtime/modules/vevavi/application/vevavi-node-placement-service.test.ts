@@ -86,10 +86,6 @@ it('keeps several cards together where the user sees them', () => {
   expect(placement.nextForResults(sessionId, [size, size], { sourceNodeIds: [], firstNodeId: 'first' })).toSatisfy(
     isRowInSight,
   );
-  const droppedAtTheEdge = [-80, 70].map((x) => ({ x, y: 300, ...size }));
-  expect(placement.clearOfHidden(sessionId, droppedAtTheEdge)).toSatisfy(isRowInSight);
-  const droppedInSight = [80, 230].map((x) => ({ x, y: 300, ...size }));
-  expect(placement.clearOfHidden(sessionId, droppedInSight)).toEqual(droppedInSight.map(({ x, y }) => ({ x, y })));
 });
 
 it('leads the view not far away where it is full', () => {
@@ -105,35 +101,38 @@ it('goes by the measured size of cards', () => {
   expect(new VevaviNodePlacementService({ ...canvas, measurements }).next(vevaviId)).toEqual({ x: 864, y: 100 });
 });
 
-const collapsed = { ...frame, data: { ...frame.data, collapsed: true } };
-
-it.each<[string, FixtureNode[], [x: number, y: number]]>([
-  ['stay where they cover nothing', [card('a', 0, 240)], [0, 0]],
-  ['go just beside a card that they would hide', [card('a', 250, 90)], [0, -54]],
-  ['go just beside a card whose title they would hide', [card('a', 0, 110)], [0, -34]],
-  ['stay within an open group', [{ ...frame, x: 0 }], [0, 0]],
-  ['do not lie across its frame', [{ ...frame, x: 250, y: 80 }], [0, -64]],
-  ['go wholly into one in which they are put', [{ ...frame, x: 100, y: -20 }], [143, 39]],
+it.each<[string, FixtureNode[], Point, string?]>([
+  ['into the open group under the hand', [{ ...frame, x: 0 }], { x: 400, y: 100 }, 'group'],
+  ['beside a collapsed one', [{ ...frame, x: 350, y: 50, data: { collapsed: true } }], { x: 582, y: 100 }],
   [
-    'stay in it clear of its members',
+    'where the members of a collapsed group are hidden',
     [
-      { ...frame, x: -100, y: -100 },
-      { ...card('a', 0, 0), groupId: 'group' },
+      { ...frame, x: 2_000, data: { collapsed: true } },
+      { ...card('a', 350, 50), groupId: 'group' },
     ],
-    [364, 0],
+    { x: 400, y: 100 },
   ],
-  ['hide no collapsed group', [{ ...collapsed, x: 0, y: -100 }], [0, 124]],
-  ['do not mind the members of a collapsed group', [collapsed, { ...card('a', 0, 0), groupId: 'group' }], [0, 0]],
-])('cards that somebody brings %s', (_case, nodes, [x, y]) => {
+])('lays what the user brings %s', (_case, nodes, place, groupId) => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   addNodes(...nodes);
-  const size = { width: 100, height: 100 };
-  const dropped = [
-    { x: 0, y: 0, ...size },
-    { x: 200, y: 0, ...size },
-  ];
-  expect(new VevaviNodePlacementService(canvas).clearOfHidden(sessionId, dropped)).toEqual([
-    { x, y },
-    { x: x + 200, y },
-  ]);
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
+  const dropped = { x: 400, y: 100, width: 100, height: 100 };
+  expect(placement.atHand(sessionId, [[dropped]])).toEqual({ places: [place], groupId });
+});
+
+it('shows the user a new card even where the view is full, in a group with room or else on top', () => {
+  const place = (nodes: FixtureNode[], isByUser: boolean) => {
+    const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+    addNodes(...nodes);
+    const placement = new VevaviNodePlacementService(canvas);
+    placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
+    return placement.next(sessionId, [], { width: 220, height: 160, isByUser });
+  };
+  const group: FixtureNode = { ...frame, x: -100, y: -100, data: { width: 1_300, height: 1_000 } };
+  const member = { ...card('a', 300, 200, 300), groupId: 'group' };
+  const wall: FixtureNode = { id: 'wall', x: -100, y: -100, data: { width: 900, height: 1_000 } };
+  expect(place([group, member], true)).toSatisfy(({ x }: Point) => x >= 624 && x <= 780);
+  expect(place([wall], true)).toSatisfy(({ x }: Point) => x >= 770 && x <= 780);
+  expect(place([wall], false).x).toBeGreaterThan(800);
 });

@@ -3,16 +3,17 @@ import type { ImageTransformCrop } from '../../../../shared/contracts/image-tran
 import type { VevaviRelation, VevaviSight } from '../../../../shared/contracts/vevavi.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
-import { arrivalRowLength, IMPORTED_ASSET_NODE_GAP } from '../../../../shared/vevavi/vevavi-node-geometry.js';
+import { arrivalRowLength } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { firstPlace, positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import type { ArrivalInParts } from '../layout/arrival-rows.js';
 import { cardsInLines, type LineGaps } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
+import { type Arrangement, type PlacesAtHand, placesAtHand } from '../layout/places-at-hand.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
-import { boundsOf, grownBy, overlapOf } from '../layout/rectangles.js';
+import { boundsOf, grownBy, movedTo, overlapOf } from '../layout/rectangles.js';
 import { nearestFreePosition, placementGap, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
-import { groupBounds, roomInGroup } from '../layout/vevavi-group-frames.js';
+import { groupBounds, groupEdges, openGroups, roomInGroup } from '../layout/vevavi-group-frames.js';
 import { type LayoutAxes, layoutAxes } from '../layout/vevavi-layout-coordinates.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -62,13 +63,16 @@ export class VevaviNodePlacementService {
     this.#sights.set(this.#deps.identity.resolveVevaviId(sessionOrVevaviId), sight);
   }
 
-  /** Beside its sources, or after everything else. What the user makes of nothing comes into the middle of the view. */
+  /**
+   * Beside its sources, or after everything else. What the user makes comes in sight, on top of others if need be: in the
+   * middle of the view if it is made of nothing.
+   */
   next(sessionOrVevaviId: string, sourceNodeIds: string | readonly string[] = [], card: NewCard = newCardSize): Point {
     const canvas = this.#open(sessionOrVevaviId);
     const { sources: near, places: inOrder } = this.#placesAfter(canvas, sourceNodeIds, card);
-    const middle = card.isInMiddle && this.#middleOfView(canvas, card);
+    const middle = card.isByUser && near.length === 0 && this.#middleOfView(canvas, card);
     const places = middle ? [middle] : inOrder;
-    return this.#findInSight(canvas, { places, card, near }) ?? this.#findOutOfSight(canvas, { places, near });
+    return this.#findInSight(canvas, { places, card, near }) ?? this.#findOutOfSight(canvas, { places, card, near });
   }
 
   /** Places for several new nodes of these sizes that follow from nothing: in rows to the right of everything. */
@@ -116,40 +120,32 @@ export class VevaviNodePlacementService {
       near: first ? [first] : sources,
     });
     if (seen) return movedTo(seen, results).map(cornerOf);
-    const wished = first ? results : movedTo(this.#findOutOfSight(canvas, { places, near: sources }), results);
+    const wished = first
+      ? results
+      : movedTo(this.#findOutOfSight(canvas, { places, card: block, near: sources }), results);
     const taken = new RectangleGrid([...cards, ...groupFrames(nodes)], placementGap);
     if (wished.every((result) => taken.isFree(result))) return wished.map(cornerOf);
     return asBlockBeside(taken, wished).map(positionWithinVevavi);
   }
 
   /**
-   * Finds places for cards that somebody puts here: together they go just beside what they would hide, and to where all of
-   * them are in sight. An open group in which they are put keeps them in its frame, if there is room for all. A group
-   * goes into no other one.
+   * Finds places for cards that the user puts on the canvas, given as they can lie around the hand. An open group under the
+   * hand takes them in, but no other group.
    */
-  clearOfHidden(sessionOrVevaviId: string, cards: readonly Rectangle[], isGroup = false): Point[] {
+  atHand(sessionOrVevaviId: string, arrangements: readonly Arrangement[], isGroup = false): PlacesAtHand {
     const { vevaviId, nodes } = this.#open(sessionOrVevaviId);
+    const { x, y, width, height } = boundsOf(arrangements[0]!);
+    const hand = { x: x + width / 2, y: y + height / 2, width: 1, height: 1 };
+    const group = openGroups(nodes).findLast((group) => !isGroup && overlapOf(groupBounds(group), hand) > 0);
     const collapsed = collapsedGroups(nodes);
-    const seen = this.#cards(
-      vevaviId,
-      nodes.filter(({ kind, groupId = '' }) => kind !== 'group' && !collapsed.has(groupId)),
-    );
-    const block = boundsOf(cards);
-    const open = nodes.filter(({ kind, data }) => kind === 'group' && !data.collapsed && !isGroup);
-    const around = open.filter((group) => overlapOf(groupBounds(group), block) === block.width * block.height);
-    const frames = groupFrames(nodes.filter((node) => !around.includes(node)));
-    const hidden = new RectangleGrid([...seen.map(withTitle), ...frames]);
-    const isClear = cards.every((card) => hidden.isFree(withTitle(card)));
-    const sight = this.#sights.get(vevaviId);
-    const room = sight && new RoomInSight(sight, [...seen, ...frames]);
-    const inGroup = isClear ? undefined : placeInGroup(block, open, seen);
-    if (inGroup && (!room || room.sees({ ...block, ...inGroup }))) return movedTo(inGroup, cards).map(cornerOf);
-    const place = room && !(isClear && room.sees(block)) && room.find([block], block);
-    if (place) return movedTo(place, cards).map(cornerOf);
-    if (isClear) return cards.map(cornerOf);
-    // As much as they keep among themselves: titles stand above cards.
-    const taken = new RectangleGrid([...seen, ...groupFrames(nodes)], IMPORTED_ASSET_NODE_GAP);
-    return asBlockBeside(taken, cards);
+    const content = nodes.filter(({ kind, groupId = '' }) => kind !== 'group' && !collapsed.has(groupId));
+    const places = placesAtHand(arrangements, {
+      taken: [...this.#cards(vevaviId, content), ...groupFrames(nodes.filter((node) => node !== group))],
+      view: this.#sights.get(vevaviId)?.visibleBounds,
+      isGroup,
+      ...(group && { group: { frame: groupBounds(group), room: roomInGroup(group) } }),
+    });
+    return { places: places.map(inWhole), groupId: group?.id };
   }
 
   /** The first piece moves to where all of them have room. Nothing when its card is gone. */
@@ -190,11 +186,21 @@ export class VevaviNodePlacementService {
     return { sources, places: places.map(inWhole) };
   }
 
-  /** What belongs to no other card does not lead the view far away. */
-  #findOutOfSight(canvas: Canvas, { places, near }: { places: readonly Point[]; near: readonly Card[] }): Point {
+  /** The nearest free place to the cards to which the new one belongs. What belongs to none does not lead the view far away. */
+  #findOutOfSight(
+    canvas: Canvas,
+    { places, card, near }: { places: readonly Point[]; card: NewCard; near: readonly Card[] },
+  ): Point {
     const [place] = places as [Point];
-    const view = this.#sights.get(canvas.vevaviId)?.visibleBounds;
-    if (!view || near.length > 0) return clearOfOthers(place, canvas);
+    const sight = this.#sights.get(canvas.vevaviId);
+    const view = sight?.visibleBounds;
+    if (!view) return clearOfOthers(place, canvas);
+    if (near.length > 0) {
+      const around = grownBy(Math.max(view.width, view.height), boundsOf(near));
+      const taken = [...canvas.cards, ...groupFrames(canvas.nodes)];
+      const room = new RoomInSight({ ...sight, visibleBounds: around }, taken);
+      return room.find(places, card) ?? clearOfOthers(place, canvas);
+    }
     const inView = {
       x: Math.max(view.x, Math.min(place.x, view.x + view.width)),
       y: Math.max(view.y, Math.min(place.y, view.y + view.height)),
@@ -219,7 +225,10 @@ export class VevaviNodePlacementService {
     if (!sight || isElsewhere) return undefined;
     const collapsed = collapsedGroups(nodes);
     const shown = cards.filter(({ groupId = '' }) => !collapsed.has(groupId));
-    return new RoomInSight(sight, [...shown, ...groupFrames(nodes)]).find(places, card);
+    const free = new RoomInSight(sight, [...shown, ...groupFrames(nodes)]).find(places, card);
+    if (free || !card.isByUser) return free;
+    const roomWithGroups = new RoomInSight(sight, [...shown, ...nodes.filter(hasFrame).flatMap(groupEdges)]);
+    return roomWithGroups.find(places, card) ?? roomWithGroups.leastCovered(places[0]!, card);
   }
 
   /**
@@ -244,12 +253,6 @@ export class VevaviNodePlacementService {
 /** The size of a card that has no content yet. */
 const newCardSize: Size = { width: 220, height: 160 };
 
-/** The cards together, with the corner of all of them at the place. */
-function movedTo(place: Point, cards: readonly Rectangle[]): Rectangle[] {
-  const block = boundsOf(cards);
-  return cards.map((card) => ({ ...card, x: card.x - block.x + place.x, y: card.y - block.y + place.y }));
-}
-
 const cornerOf = ({ x, y }: Point): Point => ({ x, y });
 const inWhole = ({ x, y }: Point): Point => ({ x: wholeCoordinate(x), y: wholeCoordinate(y) });
 
@@ -265,32 +268,16 @@ function clearOfOthers(place: Point, { cards, nodes }: Canvas): Point {
   return nearestFreePosition(place, newCardSize, taken, gapBesideGroups);
 }
 
-/** The title stands above its card. */
-function withTitle({ x, y, width, height }: Rectangle): Rectangle {
-  return { x, y: y - titleHeight, width, height: height + titleHeight };
-}
-
-const titleHeight = 20;
-
 /** All of them at the nearest place where none covers what is taken. */
 function asBlockBeside(taken: RectangleGrid, cards: readonly Rectangle[]): Point[] {
   const block = boundsOf(cards);
   return movedTo(nearestFreePosition(block, block, taken, placementGap), cards).map(cornerOf);
 }
 
-/** The nearest free place within the open group on which the middle of the cards lies. */
-function placeInGroup(
-  block: Rectangle,
-  open: readonly VevaviDocumentNode[],
-  seen: readonly Rectangle[],
-): Point | undefined {
-  const middle = { x: block.x + block.width / 2, y: block.y + block.height / 2, width: 1, height: 1 };
-  const group = open.findLast((group) => overlapOf(groupBounds(group), middle) > 0);
-  return group && new RoomInSight({ visibleBounds: roomInGroup(group), zoom: 1 }, seen).find([block], block);
-}
+const hasFrame = ({ kind }: VevaviDocumentNode) => kind === 'group';
 
 function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {
-  return nodes.filter(({ kind }) => kind === 'group').map(groupBounds);
+  return nodes.filter(hasFrame).map(groupBounds);
 }
 
 function inRows(sizes: readonly Size[], start: Point, rowLength: number): Rectangle[] {

@@ -1,4 +1,4 @@
-import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { boundsOf } from '../../../../shared/vevavi/bounds-of.js';
 
 export { boundsOf };
@@ -15,4 +15,18 @@ export function overlapOf(one: Rectangle, other: Rectangle): number {
   const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);
   const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);
   return width > roundingError && height > roundingError ? width * height : 0;
+}
+
+/** What lies in both, without width or height where they only touch or lie apart. */
+export function commonOf(one: Rectangle, other: Rectangle): Rectangle {
+  const [x, y] = [Math.max(one.x, other.x), Math.max(one.y, other.y)];
+  const right = Math.min(one.x + one.width, other.x + other.width);
+  const bottom = Math.min(one.y + one.height, other.y + other.height);
+  return { x, y, width: Math.max(0, right - x), height: Math.max(0, bottom - y) };
+}
+
+/** The cards together, with the corner of all of them at the place. */
+export function movedTo(place: Point, cards: readonly Rectangle[]): Rectangle[] {
+  const block = boundsOf(cards);
+  return cards.map((card) => ({ ...card, x: card.x - block.x + place.x, y: card.y - block.y + place.y }));
 }

@@ -7,7 +7,7 @@ import {
 import type { VevaviDocumentNode, VevaviNodeContentChange } from '../domain/vevavi-document.js';
 import { wholeCoordinate } from '../domain/vevavi-position.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, overlapOf } from './rectangles.js';
+import { boundsOf, grownBy, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
 import {
   chosenLength,
@@ -137,6 +137,13 @@ export function groupBounds(group: Pick<VevaviDocumentNode, 'id' | 'kind' | 'x' 
   return { x: group.x, y: group.y, ...size };
 }
 
+/** The upper ones last, as pages draw them. */
+export function openGroups(nodes: readonly VevaviDocumentNode[]): VevaviDocumentNode[] {
+  return nodes
+    .filter(({ kind, data }) => kind === 'group' && !data.collapsed)
+    .sort((one, other) => one.x + one.y - other.x - other.y);
+}
+
 /** Where members can lie without the frame having to grow. */
 export function roomInGroup(group: VevaviDocumentNode): Rectangle {
   const { x, y, width, height } = groupBounds(group);
@@ -146,6 +153,21 @@ export function roomInGroup(group: VevaviDocumentNode): Rectangle {
     width: width - 2 * groupPaddingX,
     height: height - groupHeaderHeight - groupPaddingBottom,
   };
+}
+
+/** What a card beside others covers that lies neither wholly in the group nor beside it: of a collapsed one, all. */
+export function groupEdges(group: VevaviDocumentNode): Rectangle[] {
+  const frame = groupBounds(group);
+  if (group.data.collapsed) return [frame];
+  const { x, y, width, height } = frame;
+  const inner = grownBy(placementGap, roomInGroup(group));
+  const [right, bottom] = [inner.x + inner.width, inner.y + inner.height];
+  return [
+    { x, y, width, height: inner.y - y },
+    { x, y: bottom, width, height: y + height - bottom },
+    { x, y, width: inner.x - x, height },
+    { x: right, y, width: x + width - right, height },
+  ];
 }
 
 /** How far the corners of the nodes lie from that of the unit. */

@@ -1,5 +1,5 @@
 import type { ArtifactItem, ProjectFileLocation } from '../../../../shared/contracts/assets.js';
-import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
+import type { Point, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
 import type { WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
@@ -7,6 +7,7 @@ import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { ArrivalInParts } from '../layout/arrival-rows.js';
+import type { Arrangement, PlacesAtHand } from '../layout/places-at-hand.js';
 import type { VevaviNodeContent, VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviFileJournal } from './vevavi-file-binding.js';
 
@@ -43,8 +44,8 @@ export interface VevaviHost {
   nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[], card?: NewCard): Point;
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
-  /** Finds places for cards that somebody puts there: where they would hide others, the nearest ones beside these. */
-  vevaviPositionsClearOfHidden(vevaviId: string, cards: readonly Rectangle[], isGroup?: boolean): Point[];
+  /** Finds places for cards that the user puts there, given as they can lie around the hand, the usual way first. */
+  vevaviPlacesAtHand(vevaviId: string, arrangements: readonly Arrangement[], isGroup?: boolean): PlacesAtHand;
 
   /** Finds places for results of one work, which lie side by side. The first of them may have a card already. */
   nextResultPositions(
