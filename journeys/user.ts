@@ -90,7 +90,7 @@ export class User {
   /** Drafts a card that is made from the one before it. */
   async draftNextCard(source: string, kind: 'image' | 'video', prompt: string): Promise<void> {
     await this.cards(source).click();
-    await this.cards(source).locator('.card-handle__grip').last().click();
+    await this.page.locator('.over-cards > .source > .card-handle__grip').click();
     await this.#chooseDraft(kind, prompt);
   }
 

@@ -51,6 +51,8 @@ export interface VevaviViewState {
   rubberBandActive: boolean;
   /** Cards hang on the user's hand, or a corner of one. The graph view says so only with the frame after the first. */
   cardsDragged: boolean;
+  /** Cards above all others, from the start of a drag until the canvas knows where they lie after it. */
+  raisedNodeIds: string[];
   /** The selection that a rubber band made, until another one takes its place. */
   rubberBandSelectionKey?: string;
 

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import { liesOn } from '../../../shared/vevavi/lies-on.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -14,6 +15,7 @@ import {
   groupAssignments,
   groupDropTarget,
 } from '../rules/group-assignment.js';
+import { placeOf } from '../rules/rectangles.js';
 import { clientPointOf } from './client-point.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
@@ -54,7 +56,7 @@ export function useNodeDrag(context: VevaviContext) {
         const start = moveStart(context);
         const view = context.flow?.getViewport();
         drag.current = start && view && { start, view, index: groupAssignmentIndex(start.nodes, nodes) };
-        context.view.update({ cardsDragged: true });
+        context.view.update({ cardsDragged: true, raisedNodeIds: raisedNodeIds(context, start, nodes) });
       },
 
       // Comes after the other one.
@@ -71,6 +73,7 @@ export function useNodeDrag(context: VevaviContext) {
 
       onNodeDragStop(event, node, nodes) {
         const { current } = drag;
+        const { raisedNodeIds: raised } = context.view.getState();
         endDrag(context, drag);
         if (!current || !isStillOpen(context, current.start)) return;
         // The view has gone along with a card that was held at the edge.
@@ -78,10 +81,14 @@ export function useNodeDrag(context: VevaviContext) {
           return void context.flow?.setViewport(current.view);
         const dragged = nodes.length ? nodes : [node];
         const pointed = { nodeId: node.id, probe: canvasPoint(clientPointOf(event)) };
-        void sendMove(context, current.start, {
+        context.view.update({ raisedNodeIds: raised });
+        const sent = sendMove(context, current.start, {
           positions: absoluteNodePositions(current.start.nodes, dragged),
           assignments: groupAssignments(current.index, dragged, current.isBetweenCards ? undefined : pointed),
         });
+        void sent.finally(() =>
+          context.view.update((state) => (state.raisedNodeIds === raised ? { raisedNodeIds: [] } : {})),
+        );
       },
     } satisfies Partial<VevaviFlowViewProps>;
   }, [context]);
@@ -100,7 +107,23 @@ function isBesideStage({ stage }: VevaviContext, { x }: Point): boolean {
 function endDrag(context: VevaviContext, drag: { current?: Drag }): void {
   drag.current?.cancelFrame?.();
   drag.current = undefined;
-  context.view.update({ cardsDragged: false, groupDropPreview: undefined });
+  context.view.update({ cardsDragged: false, raisedNodeIds: [], groupDropPreview: undefined });
+}
+
+/** The dragged cards with what lies on them. */
+function raisedNodeIds(
+  { flow }: VevaviContext,
+  start: MoveStart | undefined,
+  dragged: readonly DraggedNode[],
+): string[] {
+  const draggedIds = new Set(dragged.map(({ id }) => id));
+  const cards = (start?.nodes ?? []).flatMap(({ id, groupId = '' }) => {
+    const card = flow?.getInternalNode(id);
+    return card ? { id, isDragged: draggedIds.has(id) || draggedIds.has(groupId), ...placeOf(card) } : [];
+  });
+  const grounds = cards.filter(({ isDragged }) => isDragged);
+  const raised = cards.filter((card) => card.isDragged || grounds.some((ground) => liesOn(card, ground)));
+  return raised.map(({ id }) => id);
 }
 
 /** Every change of it draws the window again, so an equal one is left out. */

@@ -98,6 +98,7 @@ export function VevaviFlowView({
       zoomOnScroll={false}
       zoomOnPinch
       zoomOnDoubleClick={false}
+      elevateNodesOnSelect={false}
       selectionMode={SelectionMode.Partial}
       selectionKeyCode={primaryModifierKeys}
       multiSelectionKeyCode={selectionModifierKeys}

@@ -24,6 +24,7 @@ import { AssetGrid, useAssetGridGeometry } from './asset-grid.js';
 import { CreativeNodeBody } from './creative-node-body.js';
 import { NodeHandles } from './node-handles.js';
 import { nodePresentation } from './node-presentation.js';
+import { OverCards } from './over-cards.js';
 
 const noItems: ArtifactItem[] = [];
 
@@ -116,6 +117,7 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
         />
       )}
       <NodeHandles
+        nodeId={id}
         selected={selected}
         showInput={kind !== 'source'}
         inputActive={data.multiSelectionDragTarget}
@@ -146,5 +148,9 @@ function Corners({
   const [lowest, setLowest] = useState(minHeight);
   const next = Math.min(node?.measured.height ?? minHeight, minHeight);
   if (!isHeld && next !== lowest) setLowest(next);
-  return <NodeResizer nodeId={nodeId} {...resizer} minHeight={lowest} />;
+  return (
+    <OverCards nodeId={nodeId}>
+      <NodeResizer nodeId={nodeId} {...resizer} minHeight={lowest} />
+    </OverCards>
+  );
 }

@@ -9,6 +9,7 @@ import { isCalledOff } from '../rules/drag-ends.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { GroupNode } from './group-node.js';
 import { NodeHandles } from './node-handles.js';
+import { OverCards } from './over-cards.js';
 
 export function GroupCard({ id, data, selected }: DrawnNode): ReactNode {
   const { t } = useLocale();
@@ -30,9 +31,12 @@ export function GroupCard({ id, data, selected }: DrawnNode): ReactNode {
     <>
       <GroupNode id={id} data={data} />
       {selected && !data.collapsed && !mergedSelection && (
-        <NodeResizeControl position="bottom-right" {...VEVAVI_GROUP_RESIZE_BOUNDS} onResizeEnd={finishResize} />
+        <OverCards nodeId={id}>
+          <NodeResizeControl position="bottom-right" {...VEVAVI_GROUP_RESIZE_BOUNDS} onResizeEnd={finishResize} />
+        </OverCards>
       )}
       <NodeHandles
+        nodeId={id}
         selected={selected}
         showInput={false}
         suppressed={mergedSelection}

@@ -3,6 +3,7 @@ import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { isWritable } from '../../app/ui/write-ahead.js';
+import { OverCards } from './over-cards.js';
 
 /** Every connection runs from an output to an input. */
 export const vevaviHandleIds = { input: 'target-left', output: 'source-right' } as const;
@@ -11,6 +12,7 @@ export const vevaviHandleIds = { input: 'target-left', output: 'source-right' } 
 const menuDistance = 8;
 
 export function NodeHandles({
+  nodeId,
   selected,
   showInput,
   inputActive = false,
@@ -18,6 +20,7 @@ export function NodeHandles({
   outputLabel,
   onOutputClick,
 }: {
+  nodeId: string;
   selected: boolean;
   /** A card without one gives nothing to take hold of, but relations still end there: the agent makes them too. */
   showInput: boolean;
@@ -53,6 +56,7 @@ export function NodeHandles({
       use(event);
     },
   };
+  const grip = { nodeId, isOver: selected && !suppressed };
   return (
     <>
       <Handle
@@ -64,7 +68,7 @@ export function NodeHandles({
         role={showInput ? 'img' : undefined}
         aria-label={showInput ? t('node.handle.input') : undefined}
       >
-        {showInput && <span className="card-handle__grip" />}
+        {showInput && <Grip {...grip} side="target" />}
       </Handle>
       <Handle
         type="source"
@@ -77,8 +81,24 @@ export function NodeHandles({
         title={onOutputClick && (outputLabel ?? t('nodeType.createFromNode'))}
         {...pressable}
       >
-        <span className="card-handle__grip" />
+        <Grip {...grip} side="source" />
       </Handle>
+    </>
+  );
+}
+
+/** What one takes hold of. At a selected card it is there twice, because another card may lie on the first one. */
+function Grip({ nodeId, isOver, side }: { nodeId: string; isOver: boolean; side: 'source' | 'target' }): ReactNode {
+  return (
+    <>
+      <span className="card-handle__grip" />
+      {isOver && (
+        <OverCards nodeId={nodeId}>
+          <div className={`card-handle ${side}`}>
+            <span className="card-handle__grip" />
+          </div>
+        </OverCards>
+      )}
     </>
   );
 }

@@ -21,7 +21,12 @@ export interface NodeProjectionInput {
   locale: AppLocale;
   view: Pick<
     VevaviViewState,
-    'selectedNodeIds' | 'rubberBandActive' | 'groupDropPreview' | 'selectionHandleTargetId' | 'recentlyRestoredNodeId'
+    | 'selectedNodeIds'
+    | 'raisedNodeIds'
+    | 'rubberBandActive'
+    | 'groupDropPreview'
+    | 'selectionHandleTargetId'
+    | 'recentlyRestoredNodeId'
   >;
   onResize: CreativeNodeData['onResize'];
 }
@@ -48,6 +53,7 @@ export function projectNodes(input: NodeProjectionInput, known: KnownProjections
     ...input,
     ...groupIndex(input.nodes),
     selected: new Set(input.view.selectedNodeIds),
+    raised: new Set(input.view.raisedNodeIds),
   };
   const isGroup = ({ kind }: VevaviNode) => kind === 'group';
   const ordered = [...scene.groups.values(), ...input.nodes.filter((node) => !isGroup(node))];
@@ -72,16 +78,15 @@ export function projectNodes(input: NodeProjectionInput, known: KnownProjections
 /** What every card asks for, found once. */
 interface Scene extends NodeProjectionInput, GroupIndex {
   selected: ReadonlySet<string>;
+  raised: ReadonlySet<string>;
 }
 
 function placeOf(
   node: VevaviNode,
-  { groups, referenceCounts, selected, view, locale }: Scene,
+  { groups, referenceCounts, selected, raised, view, locale }: Scene,
 ): Omit<ProjectedNode, 'data'> {
   const { id, kind, position, data } = node;
   const isSelected = selected.has(id);
-  // The graph view raises what is selected as much.
-  const level = isSelected || selected.has(node.groupId ?? '') ? 1002 : 2;
   const group = node.groupId ? groups.get(node.groupId) : undefined;
   const isGroup = kind === 'group';
   const { x, y } = group?.position ?? { x: 0, y: 0 };
@@ -101,9 +106,7 @@ function placeOf(
     position: { x: position.x - x, y: position.y - y },
     parentId: group?.id,
     hidden: Boolean(group?.data.collapsed),
-    zIndex: isGroup && !data.collapsed ? 0 : 2,
-    // With a `zIndex` all members of a selected group would get the same level.
-    style: data.layer ? { zIndex: level + data.layer } : undefined,
+    zIndex: isGroup && !data.collapsed ? 0 : (raised.has(id) ? 1002 : 2) + (data.layer ?? 0),
     selected: isSelected,
     // A rubber band is for what lies on the ground of a group. The group comes with all of its cards.
     selectable: !(view.rubberBandActive && isGroup && !data.collapsed && referenceCounts.has(id)),

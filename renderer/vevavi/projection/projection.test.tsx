@@ -44,13 +44,12 @@ test('groups come first, and their members are placed relative to them', () => {
   expect(second).toMatchObject({ id: 'member', parentId: 'group', position: { x: 40, y: 60 }, hidden: false });
 });
 
-test('a card lies above those of lower layers, selected ones above all others', () => {
+test('a card lies above those of lower layers, dragged ones above all others, and selecting raises none', () => {
   const nodes = [sampleNode({ id: 'a', data: { title: '', layer: 3 } }), { ...member, data: { title: '', layer: 1 } }];
-  const levels = (...selectedNodeIds: string[]) =>
-    project([group(), ...nodes], { view: { ...initialViewState, selectedNodeIds } }).map(({ style }) => style?.zIndex);
-  expect(levels()).toEqual([undefined, 5, 3]);
-  expect(levels('a')).toEqual([undefined, 1005, 3]);
-  expect(levels('group')).toEqual([undefined, 5, 1003]);
+  const levels = (view: Partial<VevaviViewState>) =>
+    project([group(), ...nodes], { view: { ...initialViewState, ...view } }).map(({ zIndex }) => zIndex);
+  expect(levels({ selectedNodeIds: ['a', 'group'] })).toEqual([0, 5, 3]);
+  expect(levels({ raisedNodeIds: ['member'] })).toEqual([0, 5, 1003]);
 });
 
 test('a collapsed group hides its members and shows them as small pictures', () => {

@@ -20,6 +20,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
   const work = useWorkspace(({ snapshot }) => workAtCards(snapshot?.activeSession?.runs, snapshot?.activeAgentNodeIds));
   const view = useVevaviView((state) => ({
     selectedNodeIds: state.selectedNodeIds,
+    raisedNodeIds: state.raisedNodeIds,
     rubberBandActive: state.rubberBandActive,
     groupDropPreview: state.groupDropPreview,
     selectionHandleTargetId: state.selectionHandleTargetId,

@@ -131,7 +131,7 @@ test('the held space bar moves the view also right after a line was drawn', asyn
   const [source, target] = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();
   await source!.click();
   await source!.hover();
-  await source!.locator('.react-flow__handle.source').dragTo(target!);
+  await page.locator('.over-cards > .source > .card-handle__grip').dragTo(target!);
   await page.keyboard.down(' ');
   await page.locator('.react-flow__pane.draggable').waitFor();
   // A menu of the line's start would have taken the focus.
@@ -160,7 +160,7 @@ test('a line back to the left leaves the presses on all cards to these', async (
   const before = await lines.count();
   await source!.click();
   await source!.hover();
-  await source!.locator('.react-flow__handle.source').dragTo(target!);
+  await page.locator('.over-cards > .source > .card-handle__grip').dragTo(target!);
   await expect.poll(() => lines.count(), inTime).toBe(before + 1);
   expect(await covered(page)).toEqual([]);
   const { x, y, width, height } = (await between!.boundingBox())!;

@@ -375,7 +375,7 @@ test.each([
   const page = await open();
   await page.click('a');
   const isUnderWay = () => document.querySelector('.is-user-sized, .react-flow__connection') !== null;
-  await page.mouse('mousedown', page.card('a').querySelector(grip)!, { x: 500, y: 500 }, { buttons: 1 });
+  await page.mouse('mousedown', document.querySelector(grip)!, { x: 500, y: 500 }, { buttons: 1 });
   await page.mouse('mousemove', document.body, { x: 600, y: 600 }, { buttons: 1 });
   await page.settle();
   expect(isUnderWay()).toBe(true);
@@ -390,7 +390,7 @@ test('a corner that is only pressed leaves the card as it is', async () => {
     sampleNode({ id: 'note', kind: 'instruction', data: { title: 'Brief', items: undefined } }),
   ]);
   await page.click('note');
-  const corner = page.card('note').querySelector('.react-flow__resize-control.bottom.right')!;
+  const corner = document.querySelector('.react-flow__resize-control.bottom.right')!;
   await page.mouse('mousedown', corner, { x: 500, y: 500 }, { buttons: 1 });
   await page.mouse('mouseup', corner, { x: 500, y: 500 });
   await page.settle();

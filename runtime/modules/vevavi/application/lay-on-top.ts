@@ -1,13 +1,13 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
+import { liesOn } from '../../../../shared/vevavi/lies-on.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
-import { overlapOf } from '../layout/rectangles.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import { nodeBounds } from './node-bounds.js';
 
-/** Pages have this many levels between the ground and the selected cards. */
+/** Pages have this many levels between the ground and the cards that are dragged. */
 const mostLayers = 800;
 
 export interface PlacedNodes {
@@ -82,11 +82,6 @@ function layersWithOnTop(
     }
   }
   return layers.some((layer) => layer > mostLayers) ? withoutGaps(layers) : layers;
-}
-
-/** Whether the card is small enough for that: one of two that are about as large is not the ground of the other. */
-function liesOn(card: Readonly<Rectangle>, ground: Readonly<Rectangle>): boolean {
-  return overlapOf(card, ground) > 0 && card.width * card.height * 2 < ground.width * ground.height;
 }
 
 function withoutGaps(layers: readonly number[]): number[] {
