@@ -73,13 +73,14 @@ export class RoomInSight {
     return undefined;
   }
 
-  /** Where the card covers least of the others, as near as possible. A larger one than the view begins in its corner. */
-  leastCovered(wished: Point, card: Size): Point {
-    const { x, y } = this.#bounds;
-    // What is covered counts first, and then the way, which is shorter than this.
-    const most = 1e6;
-    const rate = (place: Rectangle) => this.#takenIn(place) * most + Math.hypot(place.x - wished.x, place.y - wished.y);
-    return this.#best(wished, card, rate) ?? { x, y };
+  /** Where the card covers little and is not far from the wished place. Nothing for one that is larger than the view. */
+  leastCovered(wished: Point, card: Size): Point | undefined {
+    return this.#best(wished, card, (place) => this.costOf(place, wished));
+  }
+
+  /** The way to the place, and as much again for what the card covers there: a hidden photo counts like some 350 pixels. */
+  costOf(place: Rectangle, wished: Point): number {
+    return Math.hypot(place.x - wished.x, place.y - wished.y) + (this.#takenIn(place) * this.#cell ** 2) / 50;
   }
 
   /**

@@ -228,7 +228,7 @@ export class VevaviNodePlacementService {
     const free = new RoomInSight(sight, [...shown, ...groupFrames(nodes)]).find(places, card);
     if (free || !card.isByUser) return free;
     const roomWithGroups = new RoomInSight(sight, [...shown, ...nodes.filter(hasFrame).flatMap(groupEdges)]);
-    return roomWithGroups.find(places, card) ?? roomWithGroups.leastCovered(places[0]!, card);
+    return roomWithGroups.find(places, card) ?? roomWithGroups.leastCovered(places[0]!, card) ?? places[0];
   }
 
   /**

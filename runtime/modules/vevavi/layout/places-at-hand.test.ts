@@ -37,7 +37,8 @@ it.each<[string, count: number, hand: [number, number], taken: Box[], rows: numb
   ['below one another in a narrow strip', 3, [900, 400], [[0, 0, 780, 800]], [1, 1, 1], 20],
   ['wholly in view', 6, [950, 200], [], [2, 2, 2], 150],
   ['beside what they would hide', 1, [500, 400], [[450, 350, 165, 110]], [1], 190],
-  ['on top where all is taken', 6, [500, 400], [[0, 0, 1_000, 800]], [4, 2], 1],
+  ['on top where all is taken', 6, [500, 400], [[0, 0, 1_000, 800]], [3, 3], 1],
+  ['over the edge of others rather than upon them', 6, [750, 200], [[0, 0, 700, 560]], [3, 3], 500],
   ['on top and still in view', 2, [10, 10], [[0, 0, 1_000, 800]], [2], 220],
 ])('lays photos %s', (_case, count, [x, y], taken, rows, farthest) => {
   const cards = drop(count, { x, y }, { taken: taken.map(box), view });
@@ -88,5 +89,5 @@ it('lets a group grow under nothing that lies beside it', () => {
     [0, 0, 1_000, 90],
   ];
   const [card] = drop(1, { x: 430, y: 209 }, { taken: [...members, ...beside].map(box), view, group });
-  expect(card).toMatchObject({ x: 372, y: 178 });
+  expect(overlapOf(card!, group.room)).toBe(165 * 110);
 });

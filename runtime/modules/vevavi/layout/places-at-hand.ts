@@ -1,4 +1,4 @@
-import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import {
   arrivalRowLength,
@@ -47,7 +47,7 @@ const reachWithoutView = 1_500;
 /**
  * Where cards lie that the user puts on the canvas: where the hand lets them go, or else in the nearest free room in view, in
  * the arrangement that fits there. A group that takes them in grows where it must, but under nothing else. Where no room is
- * free, they lie on top of others, at the hand.
+ * free, they lie on top of others near the hand, where they cover little.
  */
 export function placesAtHand(
   arrangements: readonly Arrangement[],
@@ -58,10 +58,10 @@ export function placesAtHand(
   const inside = group ? commonOf(group.room, inView) : inView;
   const free = nearest(arrangements, taken, inside) ?? (group && besideMembers(arrangements, { taken, group, inView }));
   if (free) return free.cards;
-  for (const area of [inside, inView]) {
-    const fitting = isGroup ? undefined : arrangements.find((cards) => fits(boundsOf(cards), area));
-    if (fitting) return movedTo(besideTwins(nearestWithin(area, boundsOf(fitting)), taken), fitting);
-  }
+  const onTop = isGroup
+    ? undefined
+    : (coveringLeast(arrangements, taken, inside) ?? coveringLeast(arrangements, taken, inView));
+  if (onTop) return movedTo(besideTwins(boundsOf(onTop.cards), taken), onTop.cards);
   // The frame of a group would lie below the others, and so many cards that nobody could see what they cover.
   const occupied = new RectangleGrid([...taken, ...(group ? [group.frame] : [])], placementGap);
   return movedTo(nearestFreePosition(usual, usual, occupied, placementGap), arrangements[0]!);
@@ -69,7 +69,7 @@ export function placesAtHand(
 
 interface Found {
   cards: Rectangle[];
-  /** How far they lie from the hand. */
+  /** How far they lie from the hand, and more for what they cover. */
   way: number;
 }
 
@@ -106,7 +106,7 @@ function besideMembers(
     const placed = nearest(arrangements, taken, area);
     return placed && !growsUnder(frame, placed.cards, taken) ? placed : [];
   });
-  return found.sort((one, other) => one.way - other.way)[0];
+  return nearestOf(found);
 }
 
 /** Whether the frame would come to lie under what is beside it now. */
@@ -115,14 +115,17 @@ function growsUnder(frame: Rectangle, cards: Arrangement, others: readonly Recta
   return others.some((other) => overlapOf(other, grown) > 0 && overlapOf(other, frame) === 0);
 }
 
-const fits = (block: Size, area: Size) => block.width <= area.width && block.height <= area.height;
-
-function nearestWithin(area: Rectangle, { x, y, width, height }: Rectangle): Point {
-  return {
-    x: Math.max(area.x, Math.min(x, area.x + area.width - width)),
-    y: Math.max(area.y, Math.min(y, area.y + area.height - height)),
-  };
+function coveringLeast(arrangements: readonly Arrangement[], taken: readonly Rectangle[], area: Rectangle) {
+  const room = new RoomInSight({ visibleBounds: area, zoom: 1 }, taken);
+  const found = arrangements.flatMap((cards): Found | [] => {
+    const block = boundsOf(cards);
+    const place = room.leastCovered(block, block);
+    return place ? { cards: movedTo(place, cards), way: room.costOf({ ...block, ...place }, block) } : [];
+  });
+  return nearestOf(found);
 }
+
+const nearestOf = (found: readonly Found[]) => found.toSorted((one, other) => one.way - other.way)[0];
 
 /** Exactly on another card nobody would see that there are two. */
 function besideTwins(place: Point, others: readonly Rectangle[]): Point {
