@@ -345,12 +345,16 @@ it('says once that a picture stays, also when something was done between its ord
   expect(placesAfterUndo[2]).not.toBe(700);
 });
 
-it.each(['draft', 'photo'])('lets the user redo all else after a picture has come to a %s', async (kind) => {
+it.each([
+  ['draft', {}],
+  ['photo', {}],
+  ['photo', { isStepOfUser: true }],
+])('lets the user redo all else after a picture has come to a %s, %o', async (kind, author) => {
   const { services, vevaviId, note, picture, canvas, deliver } = openStudio();
   const { vevaviNodeCreations, vevaviNodeGeometryMutations, vevaviRevisions } = services;
   const place = () => canvas().nodes.find(({ id }) => id === note)?.position.x;
   const card = vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
-  const order = { targetNodeId: card, agentRunId: 'run' };
+  const order = { targetNodeId: card, agentRunId: 'run', ...author };
   if (kind === 'photo') await deliver([picture('photo')], { ...order, externalExecutionId: 'photo' });
   const positions = [{ nodeId: note, x: 700, y: 0 }];
   vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });

@@ -187,7 +187,7 @@ export class PiArtifactCollectionDeliveryService {
       plan: (document) => document.revise(),
       reason: host.copy('vevavi.reason.deliverAgentArtifact'),
       undoneWith: options.undoneWith,
-      ...(options.agentRunId && !options.isStepOfUser && { isByAgent: true }),
+      ...(options.agentRunId && { comesByItself: true, isByAgent: !options.isStepOfUser }),
       write: (_plan, context) => {
         const { placed, changes } = this.#write(delivery, context);
         collection = {

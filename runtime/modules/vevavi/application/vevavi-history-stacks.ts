@@ -46,6 +46,8 @@ export interface RecordedChange {
   /** Whether it goes with its cards where the newest entry has made these. */
   isFirstEntry?: boolean;
   isByAgent?: boolean;
+  /** See `VevaviChangeSteps`. */
+  comesByItself?: boolean;
 }
 
 /**
@@ -74,14 +76,14 @@ export class VevaviHistoryStacks {
   /** Carries out a change so that it can be undone. One that leaves every row as it was has no entry. */
   record<T>(
     vevaviId: string,
-    { reason, undoneWith, isFirstEntry, isByAgent = this.#isAgentAtWork }: RecordedChange,
+    { reason, undoneWith, isFirstEntry, isByAgent = this.#isAgentAtWork, comesByItself = isByAgent }: RecordedChange,
     change: () => T,
   ): { result: T; isRecorded: boolean } {
     const { history, createId } = this.#deps;
     const { result, difference } = history.watch(vevaviId, change);
     const isRecorded = !isEmptyDifference(difference);
     if (isRecorded) {
-      if (isByAgent) this.#dropTouchedRedo(vevaviId, difference);
+      if (comesByItself) this.#dropTouchedRedo(vevaviId, difference);
       else history.clearRedo(vevaviId);
       const shared = undoneWith === undefined ? undefined : history.findById(vevaviId, 'undo', undoneWith);
       // What is only added depends on nothing that was done since the entry.

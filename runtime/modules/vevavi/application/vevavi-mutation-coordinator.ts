@@ -46,6 +46,8 @@ export interface VevaviChangeSteps<Plan extends VevaviMutationPlan> {
   isFirstEntry?: boolean;
   /** Undo keeps the steps of the agent apart from those of the user. Its tools say so themselves. */
   isByAgent?: boolean;
+  /** What the user has ordered earlier leaves all steps to redo that it has not touched, as do the changes of the agent. */
+  comesByItself?: boolean;
   /** What has to be there in the state that undo goes back to. */
   prepare?: (plan: Plan, context: VevaviChangeContext) => void;
   /** Writes the rows and files, and answers what pages are to hear of them. Whatever rows it touches, undo takes back. */
@@ -128,7 +130,7 @@ function mutateVevaviDatabase<Plan extends VevaviMutationPlan>(
   events: DomainEventCollector,
 ): VevaviChangeResult<Plan> {
   const { documents, historyStacks, catalog, clock, createEventId } = deps;
-  const { vevaviId, read, prepare, reason, undoneWith, isFirstEntry, isByAgent, write, isUse = true } = steps;
+  const { vevaviId, read, prepare, reason, write, isUse = true } = steps;
   const before = read?.() ?? { nodes: documents.listActiveDocumentNodes(vevaviId) };
   const revision = documents.getDocumentRevision(vevaviId);
   const plan = steps.plan(VevaviDocument.rehydrate({ id: vevaviId, revision, ...before }), before);
@@ -145,9 +147,7 @@ function mutateVevaviDatabase<Plan extends VevaviMutationPlan>(
   const { result: changes, isRecorded } =
     shownReason === undefined
       ? { result: write(plan, context), isRecorded: false }
-      : historyStacks.record(vevaviId, { reason: shownReason, undoneWith, isFirstEntry, isByAgent }, () =>
-          write(plan, context),
-        );
+      : historyStacks.record(vevaviId, { ...steps, reason: shownReason }, () => write(plan, context));
   if (isUse) catalog.touchVevaviAndProject(vevaviId, clock.now().toISOString());
   if (changes.length === 0 && !isRecorded) return { plan };
   const delta = commitVevaviDocumentDelta({
