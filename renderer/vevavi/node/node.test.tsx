@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { ReactFlowProvider } from '@xyflow/react';
 import { expect, test, vi } from 'vitest';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { run } from '../../testing/conversation-states.js';
 import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
@@ -11,8 +13,8 @@ import { AssetTile } from './asset-tile.js';
 import { collapsedGroupProxyMembers } from './collapsed-group-members.js';
 import { CreativeNode } from './creative-node.js';
 
-function show(data: Partial<CreativeNodeData>, selected = false) {
-  const replica = new HeldReplica(sampleSnapshot());
+function show(data: Partial<CreativeNodeData>, selected = false, runs: AgentRun[] = []) {
+  const replica = new HeldReplica(sampleSnapshot({ session: { runs } }));
   const sent = vi.spyOn(replica, 'invoke');
   const view = heldView({ renamingGroupId: 'card' });
   const page = renderPage(
@@ -45,6 +47,15 @@ test.each<[string, Partial<CreativeNodeData>, string]>([
   ['a picture without its file', { items: items(1) }, 'File missing'],
 ])('a card %s says so', (_name, data, expected) => {
   expect(show(data).text()).toContain(expected);
+});
+
+test.each([
+  ['No table', true],
+  ['The request was cancelled', false],
+])('a draft shows that its order has failed, unless somebody has stopped it: %s', (detail, isShown) => {
+  const order = run('failed', 1, { vevaviNodeId: 'card', title: 'Direct image generation', detail });
+  const text = show({ draft: { requestedKind: 'image', prompt: 'A table' } }, false, [order]).text();
+  expect(text?.includes('Failed')).toBe(isShown);
 });
 
 test.each<[string, Partial<CreativeNodeData>, number]>([

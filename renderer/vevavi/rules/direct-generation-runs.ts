@@ -78,6 +78,13 @@ export interface PartlyMade {
 export const isUnderWay = (run: AgentRun | undefined): run is AgentRun =>
   run !== undefined && ['queued', 'running', 'waiting_approval'].includes(run.status);
 
+/** Nobody is told that what they have stopped has failed, nor what may still arrive. */
+export function hasFailed(run: AgentRun | undefined): boolean {
+  if (run?.status !== 'failed') return false;
+  const { category } = presentAgentError(run.detail, 'system');
+  return !['cancelled', 'submission_unknown', 'result_unavailable'].includes(category);
+}
+
 /** What the bar of a card shows: the generation under way, or how the latest one has ended. */
 export function directGenerationRunForNode(nodeId: string, runs: AgentRun[]): AgentRun | undefined {
   const ofNode = runs.filter((run) => isDirectGenerationRun(run) && cardOfRun(run) === nodeId);
