@@ -85,7 +85,7 @@ it('lets a group grow under nothing that lies beside it', () => {
   const beside: Box[] = [
     [720, 0, 200, 800],
     [0, 0, 90, 800],
-    [0, 320, 1_000, 100],
+    [0, 300, 1_000, 100],
     [0, 0, 1_000, 90],
   ];
   const [card] = drop(1, { x: 430, y: 209 }, { taken: [...members, ...beside].map(box), view, group });

@@ -109,10 +109,10 @@ function besideMembers(
   return nearestOf(found);
 }
 
-/** Whether the frame would come to lie under what is beside it now. */
+/** Whether the frame would come to lie under more of what is beside it. Members are in it already. */
 function growsUnder(frame: Rectangle, cards: Arrangement, others: readonly Rectangle[]): boolean {
   const grown = boundsOf([frame, grownBy(placementGap, boundsOf(cards))]);
-  return others.some((other) => overlapOf(other, grown) > 0 && overlapOf(other, frame) === 0);
+  return others.some((other) => overlapOf(other, grown) > overlapOf(other, frame));
 }
 
 function coveringLeast(arrangements: readonly Arrangement[], taken: readonly Rectangle[], area: Rectangle) {
