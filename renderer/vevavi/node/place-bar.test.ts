@@ -3,92 +3,85 @@ import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import { type BarPlace, placeBar, placeBars } from './place-bar.js';
 
 const stage = { width: 1_000, height: 800 };
-const bar = { width: 420, height: 200 };
+const tools = { side: 'top', bar: { width: 350, height: 40 } } as const;
+const line = { side: 'bottom', bar: { width: 240, height: 40 } } as const;
+const opened = { side: 'bottom', bar: { width: 432, height: 144 } } as const;
 const at = (x: number, y: number, width = 200, height = 200) => ({ x, y, width, height });
+/** The cards around one at (400, 300), so close together that nothing fits between them. */
+const around = [
+  at(190, 90),
+  at(400, 90),
+  at(610, 90),
+  at(190, 300),
+  at(610, 300),
+  at(190, 510),
+  at(400, 510),
+  at(610, 510),
+];
 
-/** The prompt of a picture, over photos, a note's file and a row of posters. */
-const opened = { bar: { width: 432, height: 144 }, stage: { width: 890, height: 853 } };
-const board = (x: number, y: number) =>
+test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
+  ['above its card', { ...tools, card: at(400, 300) }, { x: 325, y: 227 }],
+  ['below its card', { ...line, card: at(400, 300) }, { x: 380, y: 516 }],
+  ['within the stage', { ...line, card: at(0, 300) }, { x: 8, y: 516 }],
+  ['out of sight as soon as its card is', { ...line, card: at(1_000, 300) }, { x: -240, y: 516 }],
   [
-    ...[at(-102, 57), at(70, 57), at(242, 57), at(414, 57), at(-102, 228), at(70, 228), at(371, 230), at(553, 220)],
-    ...[at(243, 335), at(58, 651), at(356, 651), at(531, 651), at(702, 651)],
-  ].map((photo) => ({ x: photo.x + x, y: photo.y + y, width: 134, height: 101 }));
-
-test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: number }]>([
-  ['below its card', { card: at(400, 200) }, { x: 290, y: 416 }],
-  ['within the stage', { card: at(0, 200) }, { x: 8, y: 416 }],
-  ['above where there is no room below', { card: at(400, 500) }, { x: 290, y: 264 }],
-  ['above what is there already', { card: at(400, 500), above: 56 }, { x: 290, y: 208 }],
-  ['beside a tall card', { card: at(100, 100, 200, 600) }, { x: 332, y: 300 }],
-  ['out of sight as soon as its card is', { card: at(1_000, 200) }, { x: -420, y: 416 }],
-  [
-    'beside its card where the other bar stands below',
-    { card: at(100, 70), side: 'top', taken: at(8, 286, 420, 200) },
-    { x: 332, y: 70 },
+    'a little aside where another card begins',
+    { ...tools, card: at(400, 300), others: [at(190, 90, 200, 190)] },
+    { x: 390.625, y: 227 },
   ],
-  ['above its card where another lies below', { card: at(400, 300), others: [at(400, 520)] }, { x: 290, y: 64 }],
-  ['at the lower edge where it fits nowhere else', { card: at(100, 250, 800, 300) }, { x: 290, y: 584 }],
   [
-    'on top of another bar at the lower edge',
+    'closer to its card where the next row begins',
+    { ...line, card: at(400, 300), others: [at(100, 545, 800)] },
+    { x: 380, y: 504 },
+  ],
+  [
+    'at the end of a side that has room there alone',
+    { ...tools, card: at(400, 100), others: [at(100, 310, 800), at(610, 100, 390, 130), at(0, 100, 390)] },
+    { x: 632, y: 230 },
+  ],
+  [
+    'beside the tools where only they have room',
     {
-      card: at(100, 90, 800, 350),
-      bar: { width: 420, height: 40 },
-      taken: at(270, 744, 722, 40),
-      others: [at(0, 420, 1_000)],
-    },
-    { x: 290, y: 696 },
-  ],
-  [
-    'at the lower edge, partly over another card, before it hides its own',
-    { card: at(400, 210, 200, 150), others: [at(280, 380, 440, 150), at(590, 640, 200, 100)] },
-    { x: 270, y: 584 },
-  ],
-  [
-    'over other cards before it hides those from which its own is made',
-    {
+      ...line,
       card: at(400, 300),
-      others: [
-        ...[at(100, 90), at(290, 90), at(510, 90), at(710, 90), at(20, 300), at(640, 300)],
-        ...[at(200, 580), at(480, 580), at(760, 580)].map((source) => ({ ...source, weight: 2 })),
-      ],
+      tools: at(325, 504, 350, 40),
+      others: [at(100, 545, 800), at(0, 90, 1_000, 200), at(100, 300), at(620, 300)],
     },
-    { x: 290, y: 64 },
+    { x: 683, y: 504 },
   ],
   [
-    'in the only free corner, however far away',
-    { card: at(20, 550), others: [at(20, 90, 450, 400), at(240, 550), at(460, 550), at(680, 550), at(500, 330, 400)] },
-    { x: 572, y: 64 },
+    'at the lower edge where its card has no room',
+    { ...tools, card: at(400, 300), others: around },
+    { x: 325, y: 744 },
   ],
   [
-    'clear of the grips of a card near the edge of the stage',
-    { card: at(370, 90), others: [at(370, 310)] },
-    { x: 290, y: 584 },
+    'on top of the tools there',
+    {
+      ...line,
+      card: at(400, 300),
+      tools: at(325, 744, 350, 40),
+      others: around.map((card) => ({ ...card, height: 180 })),
+    },
+    { x: 380, y: 688 },
   ],
   [
-    'below a note, a little over the next card, before it hides pictures elsewhere',
-    { ...opened, card: at(55, 449, 190, 38), others: board(157, 78) },
-    { x: 8, y: 503 },
+    'opened at its card, over others where it hides least',
+    { ...opened, card: at(400, 300), others: [...around.slice(0, 6), at(400, 560), at(610, 560)] },
+    { x: 392.75, y: 504 },
   ],
   [
-    'above a poster, where its line was',
-    { ...opened, card: at(221, 638, 101, 134), above: 56, stood: 1, others: board(0, 0) },
-    { x: 55.5, y: 402 },
+    'opened over other cards before it hides those from which its own is made',
+    { ...opened, card: at(400, 300), others: [at(400, 90), { ...at(400, 510), weight: 2 }] },
+    { x: 284, y: 123 },
   ],
   [
-    'beside a new card among others',
-    { ...opened, card: at(655, 473, 130, 130), others: [...board(157, 78), at(55, 449, 190, 145)] },
-    { x: 191, y: 466 },
+    'opened where its line was pressed',
+    { ...opened, card: at(400, 300), opensAt: at(380, 227, 240, 40) },
+    { x: 284, y: 123 },
   ],
-  ['where it stood, as long as that is free', { card: at(400, 300), stood: 1 }, { x: 290, y: 64 }],
-  [
-    'elsewhere once a card has come there',
-    { card: at(400, 300), stood: 1, others: [at(400, 100)] },
-    { x: 290, y: 516 },
-  ],
-  ['where it has grown', { card: at(400, 500), stays: 0 }, { x: 290, y: 528 }],
-  ['over a card that fills the stage', { card: at(0, 0, 1_000, 800) }, { x: 290, y: 584 }],
+  ['over a card that fills the stage', { ...opened, card: at(0, 0, 1_000, 800) }, { x: 284, y: 640 }],
 ])('a bar stands %s', (_name, place, expected) => {
-  expect(placeBar({ bar, stage, side: 'bottom', ...place })).toMatchObject(expected);
+  expect(placeBar({ stage, ...place })).toMatchObject(expected);
 });
 
 test('on a board with rows of pictures and their texts each next card can be clicked', () => {
@@ -119,7 +112,7 @@ test('the bars of a card stay while others come beside it, and a prompt opens wh
   const open = { ...sizes, prompt: { width: 432, height: 144 } };
   const scene = { card: at(400, 300), stage };
   const first = placeBars(scene, sizes, { stood: {}, since: 'moved' });
-  expect(first).toMatchObject({ prompt: { x: 380, y: 516 }, tools: { x: 360, y: 224 } });
+  expect(first).toMatchObject({ prompt: { x: 380, y: 516 }, tools: { x: 360, y: 227 } });
   const crowded = { ...scene, others: [at(400, 60), at(400, 520)] };
   expect(placeBars(crowded, sizes, { stood: first, since: 'still' })).toEqual(first);
   const opened = placeBars(crowded, open, { stood: first, since: 'still' });
@@ -128,5 +121,5 @@ test('the bars of a card stay while others come beside it, and a prompt opens wh
   expect(placeBars(crowded, sizes, { stood: first, since: 'moved' }).prompt).not.toMatchObject({ x: 380, y: 516 });
 
   // Where only the line would have room, it stands elsewhere from the beginning.
-  expect(placeBars({ ...scene, card: at(400, 460) }, sizes, { stood: {}, since: 'moved' }).prompt?.y).toBe(328);
+  expect(placeBars({ ...scene, card: at(400, 460) }, sizes, { stood: {}, since: 'moved' }).prompt?.y).toBe(339);
 });

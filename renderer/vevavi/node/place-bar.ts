@@ -1,19 +1,22 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import { coveredShare, overlaps } from '../rules/rectangles.js';
 
-export const barDistance = 16;
-/** The distance from the sides of a card, where its grips are. */
-const sideDistance = 32;
-/** What its grips and the handles of its lines take there. */
+const barDistance = 16;
+/** Tried one after the other. The least is clear of the grips at the corners, and the others still are at the card. */
+const distances = [barDistance, 4, 36, 56];
+/** Opened or where no place covers nothing else, a bar may stand this far from its card. */
+const fartherDistances = [96, 136];
+const mostDistance = 150;
+/** Hidden under a bar, this much of another card is not missed. */
+const rim = 3;
+/** What the handles of its lines take at the sides of a card. */
 const handlesWidth = 24;
 /** The height of the title over a card. */
-const titleHeight = 20;
+const titleHeight = 17;
 /** Around the bars of the canvas itself. */
 const margins = { top: 64, bottom: 72, side: 8 };
 /** The controls of the view, in the lower left corner, with the room around them. */
 const viewControls = { width: 270, bottom: 16 };
-
-type WeighedCard = Rectangle & { weight?: number };
 
 export interface BarPlace {
   /** Where the card lies on the screen. All of these are places and sizes there. */
@@ -21,32 +24,43 @@ export interface BarPlace {
   bar: Size;
   stage: Size;
   side: 'top' | 'bottom';
-  /** What another bar needs above the card. */
-  above?: number;
-  /** Where another bar stands. */
-  taken?: Rectangle;
+  /** Where its tools stand. */
+  tools?: Rectangle;
   /** The other cards in view: the next click may be for any of them. Those with more weight are covered last. */
-  others?: readonly WeighedCard[];
-  /** The place that the bar keeps. */
-  stays?: number;
-  /** Where the bar stood before the view moved: it goes on standing there unless that covers clearly more. */
-  stood?: number;
+  others?: readonly (Rectangle & { weight?: number })[];
+  /** What was pressed to open the bar, or where it stood open before the view moved. */
+  opensAt?: Rectangle;
 }
+
+/** A place that means the same for any size of the card and the bar. */
+interface Standing {
+  of: 'card' | 'tools' | 'stage';
+  side: 'top' | 'bottom' | 'right' | 'left';
+  distance: number;
+  /** How far along that side: from 0, where both begin at one line, to 1, where both end at one. */
+  share: number;
+}
+
+const shares = Array.from({ length: 33 }, (_, step) => step / 32);
+const standings = (['bottom', 'top', 'right', 'left'] as const).flatMap((side) =>
+  shares.flatMap((share): Standing[] => [
+    ...[...distances, ...fartherDistances].map((distance) => ({ of: 'card' as const, side, distance, share })),
+    { of: 'tools', side, distance: margins.side, share },
+    ...(side === 'bottom' ? [{ of: 'stage' as const, side, distance: 0, share }] : []),
+  ]),
+);
 
 type BarName = 'prompt' | 'tools';
 export type BarSizes = Partial<Record<BarName, Size>>;
-/** Each with the number of its place, in the order in which they have chosen. */
-export type PlacedBars = Partial<Record<BarName, Rectangle & { choice: number }>>;
+export type PlacedBars = Partial<Record<BarName, Rectangle & { at: Standing }>>;
 
-/** A prompt that is only a line opens when it is pressed, and has to have the room for it there. */
-const lineHeight = 40;
+/** Tools, and a prompt until it is pressed. */
+const isLine = ({ height }: Size) => height <= 40;
 const openedPrompt: Size = { width: 432, height: 144 };
-/** Above, below and beside it. */
-const placesAtCard = 4;
 
 /**
  * Places the bars of a card clear of each other. They stay, whatever comes beside them, until the card or the view has gone
- * elsewhere, and a prompt that is pressed opens there.
+ * elsewhere, and a prompt opens where its line was pressed.
  */
 export function placeBars(
   scene: Pick<BarPlace, 'card' | 'stage' | 'others'>,
@@ -54,99 +68,93 @@ export function placeBars(
   /** Where they stood last, and what has become of the card and the view since then. */
   { stood, since }: { stood: PlacedBars; since: 'still' | 'moving' | 'moved' },
 ): PlacedBars {
-  const placeInOrder = (names: Iterable<BarName>): PlacedBars => {
-    const placed: PlacedBars = {};
-    let taken: Rectangle | undefined;
-    for (const name of names) {
-      const [bar, before] = [sizes[name], stood[name]];
-      if (!bar) continue;
-      const above = name === 'prompt' && sizes.tools ? sizes.tools.height + barDistance : 0;
-      const all: Omit<BarPlace, 'bar'> = { ...scene, side: name === 'tools' ? 'top' : 'bottom', above, taken };
-      const room = name === 'prompt' && bar.height <= lineHeight ? openedPrompt : bar;
-      const isSame = since === 'still' && before?.width === bar.width && before.height === bar.height;
-      const choice = { [since === 'moved' ? 'stood' : 'stays']: before?.choice };
-      const place = isSame ? before : placeBar({ ...all, bar: room, ...choice });
-      taken = { ...place, ...room };
-      const line = isSame ? before : placeBar({ ...all, bar, stays: place.choice });
-      const x = between(line.x, place.x, place.x + room.width - bar.width);
-      const y = between(line.y, place.y, place.y + room.height - bar.height);
-      placed[name] = { ...bar, x, y, choice: place.choice };
-    }
-    return placed;
-  };
-  const first = since === 'moved' ? [] : (Object.keys(stood) as BarName[]);
-  const placed = placeInOrder(new Set<BarName>([...first, 'prompt', 'tools']));
-  const isAtEdge = since === 'moved' && (placed.prompt?.choice ?? 0) >= placesAtCard;
-  // There the prompt grows upwards, out of a line on top of the tools.
-  return isAtEdge ? placeInOrder(['tools', 'prompt']) : placed;
+  const placed: PlacedBars = {};
+  for (const name of ['tools', 'prompt'] as const) {
+    const [bar, before] = [sizes[name], stood[name]];
+    if (!bar) continue;
+    const { tools } = placed;
+    const wish: BarPlace = { ...scene, bar, side: name === 'tools' ? 'top' : 'bottom', tools };
+    const kept = before && { ...bar, ...pointOf(before.at, wish), at: before.at };
+    const isTaken = since === 'still' && kept && tools && overlaps(kept, tools);
+    const stays = kept && since !== 'moved' && isLine(before) === isLine(bar) && !isTaken;
+    const opensAt = before && { ...before, ...pointOf(before.at, { ...wish, bar: before }) };
+    placed[name] = stays ? kept : { ...bar, ...placeBar({ ...wish, opensAt }) };
+  }
+  return placed;
 }
 
-/** Puts a bar beside its card, or at the edge of the stage where it covers clearly less. `choice` says which place it has got. */
-export function placeBar(wish: BarPlace): Point & { choice: number } {
-  const { card, bar, stage, side, above = 0, taken, others = [], stays = -1, stood } = wish;
-  const over = {
-    x: card.x + card.width / 2 - bar.width / 2,
-    y: card.y - titleHeight - barDistance - above - bar.height,
-  };
-  const under = { ...over, y: card.y + card.height + barDistance };
-  const [usual, opposite] = side === 'top' ? [over, under] : [under, over];
+/**
+ * Puts a bar where it covers no other card: at its own, as near as it can to the middle of the usual side, else beside the tools
+ * or at the lower edge of the stage. What somebody has opened rather covers a part of others than stand far from its card.
+ */
+export function placeBar(wish: BarPlace): Point & { at: Standing } {
+  const { card, bar, stage, side, tools, others = [], opensAt } = wish;
+  const usual: Standing = { of: 'card', side, distance: barDistance, share: 0.5 };
   // A bar that is wider than its card would look in from the side where the card has gone.
-  if (!overlaps(card, { x: 0, y: 0, ...stage })) return { x: -bar.width, y: usual.y, choice: 0 };
+  if (!overlaps(card, { x: 0, y: 0, ...stage })) return { x: -bar.width, y: pointOf(usual, wish).y, at: usual };
 
-  const middle = card.y + card.height / 2 - bar.height / 2;
-  const beside = [card.x + card.width + sideDistance, card.x - sideDistance - bar.width].map((x) => ({ x, y: middle }));
-  const into = ({ x, y }: Point): Point => ({
-    x: between(x, margins.side, stage.width - margins.side - bar.width),
-    y: between(y, margins.top, stage.height - margins.bottom - bar.height),
-  });
-  const atCard = [usual, opposite, ...beside].map(into);
-  const upperCorners = [margins.side, stage.width].map((x) => into({ x, y: margins.top }));
-  const places = [...atCard, ...edgePlaces(wish), ...upperCorners];
-  if (places[stays]) return { ...places[stays], choice: stays };
-
-  const wholeCard = {
-    weight: 3,
+  const own: Rectangle = {
     x: card.x - handlesWidth,
-    y: card.y - titleHeight - above,
+    y: card.y - titleHeight,
     width: card.width + 2 * handlesWidth,
-    height: card.height + titleHeight + above,
+    height: card.height + titleHeight,
   };
-  const inTheWay: WeighedCard[] = [wholeCard, ...(taken ? [taken] : []), ...others.map(withTitle)];
-  // What somebody has opened is high: rather than far away it may cover a little at its card.
-  const way = bar.height / 1_000;
-  const costs = places.map((place, index) => {
-    const shares = inTheWay.map((card) => (card.weight ?? 1) * coveredShare(card, { ...place, ...bar }));
-    // Of two hidden cards one is enough.
-    const covered = Math.max(...shares) + shares.reduce((sum, share) => sum + share) / 100;
-    const isOverOwn = shares[0] || (taken && shares[1]);
-    const [isAtCard, isCorner] = [index < atCard.length, index >= places.length - upperCorners.length];
-    // The upper corners are far from most cards: only a free one is worth the way.
-    if ((isAtCard && isOverOwn) || (isCorner && covered)) return Infinity;
-    return covered + (isAtCard ? 0 : way) - (index === stood ? 1.1 * way : 0);
-  });
-  const choice = costs.indexOf(Math.min(...costs));
-  return { ...places[choice]!, choice };
+  const isOverOwn = (place: Rectangle) => overlaps(own, place) || (tools && overlaps(tools, place, margins.side - 1));
+  const middles = {
+    card: pointOf(usual, wish),
+    tools: pointOf({ ...usual, of: 'tools', side: 'top' }, wish),
+    stage: pointOf({ ...usual, of: 'stage' }, wish),
+  };
+  const costOf = (at: Standing): number => {
+    if (at.of === 'tools' && !tools) return Infinity;
+    const place = { ...bar, ...pointOf(at, wish) };
+    const way = Math.hypot(place.x - middles[at.of].x, place.y - middles[at.of].y) / 1_000;
+    const hidden = others.reduce((sum, other) => sum + (other.weight ?? 1) * coveredShare(other, place), 0);
+    if (isOverOwn(place)) return at.of === 'stage' ? 1_000 + hidden + coveredShare(own, place) + way : Infinity;
+    if (!isLine(bar)) {
+      const isElsewhere = opensAt && coveredShare(opensAt, place) < 0.99;
+      const loose = at.of === 'card' ? Math.abs(at.distance - barDistance) / 150 : 1;
+      return hidden + way + loose + (isElsewhere ? 10 : 0) + (overlaps(card, place, mostDistance) ? 0 : 100 + 10 * way);
+    }
+    if (others.some((other) => overlaps(other, place, -rim)))
+      return at.of === 'stage' ? 100 + hidden + way / 100 : Infinity;
+    if (at.of !== 'card') return way + (at.of === 'tools' ? 1 : 2);
+    if (fartherDistances.includes(at.distance)) return way + 3;
+    const opened = { ...openedPrompt, ...pointOf(at, { ...wish, bar: openedPrompt }) };
+    return way + (side === 'bottom' && isOverOwn(opened) ? 1.1 : 0);
+  };
+  const costs = standings.map(costOf);
+  const at = standings[costs.indexOf(Math.min(...costs))]!;
+  return { ...pointOf(at, wish), at };
 }
 
-/** The lower edge beside the controls of the view, or above them where the stage is narrow; last of all the upper edge. */
-function edgePlaces({ bar, stage, taken }: BarPlace): Point[] {
+function pointOf({ of, side, distance, share }: Standing, { card, bar, stage, tools }: BarPlace): Point {
+  if (of === 'stage') return atLowerEdge(share, { bar, stage, tools });
+  const one = (of === 'tools' && tools) || card;
+  const [title, grips] = one === card ? [titleHeight, barDistance] : [0, 0];
+  const x = one.x + share * (one.width - bar.width);
+  const y = one.y + share * (one.height - bar.height);
+  const place = {
+    top: { x, y: one.y - title - distance - bar.height },
+    bottom: { x, y: one.y + one.height + distance },
+    right: { x: one.x + one.width + grips + distance, y },
+    left: { x: one.x - grips - distance - bar.width, y },
+  }[side];
+  return {
+    x: between(place.x, margins.side, stage.width - margins.side - bar.width),
+    y: between(place.y, margins.top, stage.height - margins.bottom - bar.height),
+  };
+}
+
+/** Beside the controls of the view, or above them where the stage is narrow. */
+function atLowerEdge(share: number, { bar, stage, tools }: Pick<BarPlace, 'bar' | 'stage' | 'tools'>): Point {
   const right = stage.width - margins.side - bar.width;
   const isWide = right >= viewControls.width;
   const left = isWide ? viewControls.width : margins.side;
-  const lowest = stage.height - bar.height - (isWide ? viewControls.bottom : margins.bottom);
-  const middle = between((stage.width - bar.width) / 2, left, right);
-  const lowerEdge = [middle, left, right].map((x) => {
-    const isTaken = taken && overlaps({ x, y: lowest, ...bar }, taken);
-    return { x, y: isTaken ? taken.y - margins.side - bar.height : lowest };
-  });
-  return [...lowerEdge, { x: middle, y: margins.top }];
+  const x = between(share * (stage.width - bar.width), left, right);
+  const y = stage.height - bar.height - (isWide ? viewControls.bottom : margins.bottom);
+  return { x, y: tools && overlaps({ x, y, ...bar }, tools) ? tools.y - margins.side - bar.height : y };
 }
-
-const withTitle = (card: WeighedCard): WeighedCard => ({
-  ...card,
-  y: card.y - titleHeight,
-  height: card.height + titleHeight,
-});
 
 /** The widest that a bar may be. */
 export const barRoom = (stage: Size) => Math.max(0, stage.width - 2 * margins.side);
