@@ -6,7 +6,7 @@ import { vevaviHandleIds } from '../node/node-handles.js';
 import { nodePresentation } from '../node/node-presentation.js';
 
 /** A written card of a few lines, as the style sheet draws it. */
-export const writtenCardSize: Size = { width: 220, height: 112 };
+const writtenCardSize: Size = { width: 220, height: 112 };
 
 /** What a card will measure once it is drawn. Exact for everything but written cards that nobody has measured yet. */
 function expectedCardSize({ width, height, data }: ProjectedNode, lastSize?: Size): Size {

@@ -5,7 +5,6 @@ import type { FlowControl } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { onCanvas, onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
-import { writtenCardSize } from './expected-card.js';
 import { isTuckedAway } from './far/far-view.js';
 
 interface FitView {
@@ -75,9 +74,8 @@ export async function bringIntoView(
   const y = before.y + (cards.y + cards.height / 2) * (before.zoom - zoom);
   const { clientWidth, clientHeight } = stage;
   const { side, top, bottom } = clearOf;
-  const width = isForWords(flow, nodeIds) ? Math.max(cards.width, writtenCardSize.width) : cards.width;
   const move = {
-    x: nearestMove(x + cards.x * zoom, width * zoom, side, clientWidth - side),
+    x: nearestMove(x + cards.x * zoom, cards.width * zoom, side, clientWidth - side),
     y: nearestMove(y + cards.y * zoom, cards.height * zoom, top, clientHeight - bottom),
   };
   if (!move.x && !move.y && zoom === before.zoom) return;
@@ -96,7 +94,7 @@ export async function showCards(
   if (!flow || !stage) return;
   const shown = shownFor(flow, nodeIds);
   if (isOneEnough && seenCards(flow, stage, shown).length) return;
-  if (!isForWords(flow, nodeIds) && cardsInView(flow, stage, shown).length === shown.length) return;
+  if (cardsInView(flow, stage, shown).length === shown.length) return;
   await bringIntoView(flow, stage, nodeIds);
 }
 
@@ -137,10 +135,6 @@ export function earlierView(flow: FlowControl, takenId: string | undefined): Vev
   }
   return view;
 }
-
-/** Whether one of them is the draft of a note, which grows when somebody writes in it. */
-const isForWords = (flow: FlowControl, nodeIds: readonly string[]) =>
-  nodeIds.some((id) => flow.getNode(id)?.data.draft?.requestedKind === 'text');
 
 /** How far something has to move to lie between the two ends. */
 function nearestMove(start: number, length: number, from: number, to: number): number {

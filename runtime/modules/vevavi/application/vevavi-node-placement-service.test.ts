@@ -94,6 +94,16 @@ it('leads the view not far away where it is full', () => {
   expect(nextPlace([wall, card('far', 9_000, 0)], [], [], view)).toEqual({ x: -268, y: 300 });
 });
 
+it('lays the result of a tool at the nearest free place to its picture where the view is full', () => {
+  // Spreads of a book, each with a photo in it, and room for one card between two of them.
+  const spreads = [0, 400, 800, 1_400, 1_800].flatMap((y, at): FixtureNode[] => [
+    { id: `spread ${at}`, kind: 'group', x: 0, y, data: { width: 900, height: 350 } },
+    { ...card(`photo ${at}`, 40, y + 60, 200), groupId: `spread ${at}` },
+  ]);
+  const place = nextPlace(spreads, [], 'photo 1', { x: 0, y: 380, width: 880, height: 600 });
+  expect(place).toSatisfy(({ x, y }: Point) => x >= -270 && x <= 0 && y >= 400 && y <= 500);
+});
+
 it('goes by the measured size of cards', () => {
   const { addNodes, measurements, measured, vevaviId, ...canvas } = openVevaviGeometry();
   addNodes(a);
