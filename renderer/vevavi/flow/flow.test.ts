@@ -146,7 +146,7 @@ test('titles and handles grow against the zoom, not without end, and the names o
   expect(Math.min(...seen)).toBeGreaterThan(0.8);
 });
 
-test('from far away cards are painted, except those that the user is busy with', () => {
+test('from far away cards are painted, except those that the user is busy with and what lies on them', () => {
   expect([isFarView(261, false), isFarView(200, false), isFarView(200, true), isFarView(180, true)]).toEqual([
     true,
     false,
@@ -156,14 +156,16 @@ test('from far away cards are painted, except those that the user is busy with',
   const nodes = [
     projected('group', { data: { title: '', kind: 'group' } }),
     projected('selected', { selected: true }),
-    projected('pointed'),
+    projected('below', { measured: { width: 50, height: 50 } }),
+    projected('pointed', { measured: { width: 100, height: 100 } }),
+    projected('title', { position: { x: 90, y: 90 }, measured: { width: 50, height: 20 } }),
     projected('tucked away', { hidden: true }),
     projected('in view before the rush'),
     projected('other'),
   ];
   const drawn = new Set(['in view before the rush']);
   const shown = withPaintedCards(nodes, drawn, 'pointed');
-  expect(shown.filter(isPainted).map(({ id }) => id)).toEqual(['other']);
+  expect(shown.filter(isPainted).map(({ id }) => id)).toEqual(['below', 'other']);
   // The same objects again, or the graph view would take every card for a new one.
   expect(withPaintedCards(nodes, drawn, 'pointed')).toEqual(shown);
   expect(withPaintedCards(nodes, drawn, 'pointed').at(-1)).toBe(shown.at(-1));

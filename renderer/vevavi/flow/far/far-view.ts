@@ -1,4 +1,5 @@
 import type { DrawnEdge, ProjectedNode } from '../../context/projected-node.js';
+import { overlaps } from '../../rules/rectangles.js';
 
 // From far away a large canvas shows thousands of cards. As elements they would take the browser seconds to make and
 // many frames to move; so they are painted as one picture, and only the cards that the user is busy with are elements.
@@ -38,11 +39,24 @@ export function isTuckedAway(node: Pick<ProjectedNode, 'hidden'>): boolean {
 /** The nodes as the graph view gets them while cards are painted. Groups are few, and name the places of the canvas. */
 export function withPaintedCards(nodes: ProjectedNode[], drawn: DrawnCards, pointedNodeId?: string): ProjectedNode[] {
   const selectedCount = nodes.reduce((count, { selected }) => count + (selected ? 1 : 0), 0);
-  return nodes.map((node) => {
-    const { id, data, selected, dragging, hidden } = node;
-    const isBusy =
-      drawn.has(id) || id === pointedNodeId || ((selected || dragging) && selectedCount <= mostDrawnSelected);
-    return data.kind === 'group' || isBusy || hidden ? node : painted(node);
+  const isBusy = ({ id, selected, dragging }: ProjectedNode) =>
+    id === pointedNodeId || ((selected || dragging) && selectedCount <= mostDrawnSelected);
+  const parents = new Map(nodes.flatMap(({ id, data, position }) => (data.kind === 'group' ? [[id, position]] : [])));
+  const placed = ({ parentId = '', position, measured, zIndex = 0 }: ProjectedNode, index: number) => {
+    const { x, y } = parents.get(parentId) ?? { x: 0, y: 0 };
+    const place = { x: position.x + x, y: position.y + y, width: 0, height: 0, ...measured };
+    return { ...place, level: zIndex * nodes.length + index };
+  };
+  const busy = nodes.flatMap((node, index) => (isBusy(node) && node.data.kind !== 'group' ? placed(node, index) : []));
+  // Elements cover all that is painted.
+  const liesOnBusy = (node: ProjectedNode, index: number) => {
+    const card = busy.length > 0 && placed(node, index);
+    return card && busy.some((ground) => ground.level < card.level && overlaps(ground, card));
+  };
+  return nodes.map((node, index) => {
+    const { id, data, hidden } = node;
+    const isElement = data.kind === 'group' || hidden || drawn.has(id) || isBusy(node) || liesOnBusy(node, index);
+    return isElement ? node : painted(node);
   });
 }
 
