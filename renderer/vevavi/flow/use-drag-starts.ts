@@ -15,8 +15,20 @@ export const nodeDragThreshold = 0.01;
  */
 export function useDragStarts(): void {
   useEffect(() => {
+    let pressedLine: PointerEvent | undefined;
     let pressed: (Point & { target: Element }) | undefined;
     const listeners = {
+      pointerdown(event: PointerEvent) {
+        const isOnLine = event.target instanceof Element && event.target.closest('.react-flow__edge') !== null;
+        pressedLine = isOnLine && event.button === 0 ? event : undefined;
+      },
+      pointermove({ buttons, clientX, clientY }: PointerEvent) {
+        const press = pressedLine;
+        if (!press || (buttons && Math.hypot(clientX - press.clientX, clientY - press.clientY) <= clickDistance))
+          return;
+        pressedLine = undefined;
+        if (buttons) dragFromGround(press);
+      },
       mousedown(event: MouseEvent) {
         const { button, target, clientX: x, clientY: y } = event;
         if (!(target instanceof Element)) return;
@@ -46,6 +58,12 @@ export function useDragStarts(): void {
     };
     return hear(window, listeners, { capture: true });
   }, []);
+}
+
+/** A line cannot be dragged: a drag that begins on one is for the ground around it. */
+function dragFromGround(press: PointerEvent): void {
+  const ground = (press.target as Element).closest('.react-flow__pane');
+  for (const type of ['pointerdown', 'mousedown']) ground?.dispatchEvent(new PointerEvent(type, press));
 }
 
 /** Corners and connections of a card count from the press anyway. */

@@ -91,17 +91,19 @@ test('fingers that double their distance on a touchpad double the zoom', async (
   await page.close();
 });
 
-test.each(['card', 'tool', 'Split', 'Resize'])(
+test.each(['card', 'tool', 'Split', 'Resize', 'message'])(
   'the held space bar moves the view, also after a press on %s',
   async (pressed) => {
     const page = await openWhole('vevavi');
     const card = page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first();
     await card.click();
     const tools = page.getByRole('button', { name: 'More image tools' });
-    if (pressed !== 'card') await tools.click();
+    if (pressed !== 'card' && pressed !== 'message') await tools.click();
     if (pressed === 'tool') await page.keyboard.press('Escape');
     const field = page.locator('.tool-bar__fields :is(input, select)').first();
-    const focused = { card, tool: tools }[pressed] ?? field;
+    const message = page.locator('.composer__editor');
+    if (pressed === 'message') await message.click();
+    const focused = { card, tool: tools, message }[pressed] ?? field;
     if (focused === field) {
       await page.getByRole('menuitem', { name: pressed }).click();
       // It has the focus by itself.
@@ -109,10 +111,10 @@ test.each(['card', 'tool', 'Split', 'Resize'])(
     }
     const place = await card.getAttribute('style');
     const before = await readView(page);
-    await page.keyboard.down(' ');
-    await page.locator('.react-flow__pane.draggable').waitFor();
     const { x, y, width, height } = (await card.boundingBox())!;
     await page.mouse.move(x + width / 2, y + height / 2);
+    await page.keyboard.down(' ');
+    await page.locator('.react-flow__pane.draggable').waitFor();
     await page.mouse.down();
     await page.mouse.move(x + width / 2 + 50, y + height / 2 + 30, { steps: 4 });
     await page.mouse.up();
@@ -140,17 +142,26 @@ test('the held space bar moves the view also right after a line was drawn', asyn
   await page.close();
 });
 
-test('the line between two neighbours can be clicked also on a canvas seen from afar', async () => {
-  const page = await openWhole('vevavi-tens');
-  for (let step = 0; step < 3; step += 1) await page.getByRole('button', { name: 'Zoom out' }).click();
-  await drawn(page);
-  const [source, target] = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();
-  const [from, to] = [(await source!.boundingBox())!, (await target!.boundingBox())!];
-  await source!.hover();
-  await page.mouse.click((from.x + from.width + to.x) / 2, (from.y + from.height / 2 + to.y + to.height / 2) / 2);
-  await expect.poll(() => page.locator('.react-flow__edge.selected').count(), inTime).toBe(1);
-  await page.close();
-});
+test.each([0, 3])(
+  'the line between two neighbours can be clicked, zoomed out %i times, and takes no drag',
+  async (steps) => {
+    const page = await openWhole('vevavi-tens');
+    for (let step = 0; step < steps; step += 1) await page.getByRole('button', { name: 'Zoom out' }).click();
+    await drawn(page);
+    const [source, target] = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();
+    const [from, to] = [(await source!.boundingBox())!, (await target!.boundingBox())!];
+    await source!.hover();
+    const middle = [(from.x + from.width + to.x) / 2, (from.y + from.height / 2 + to.y + to.height / 2) / 2] as const;
+    await page.mouse.click(...middle);
+    await expect.poll(() => page.locator('.react-flow__edge.selected').count(), inTime).toBe(1);
+    await page.mouse.down();
+    await page.mouse.move(to.x + to.width / 2, to.y + to.height / 2, { steps: 4 });
+    await expect.poll(() => page.locator('.react-flow__selection').count(), inTime).toBe(1);
+    await page.mouse.up();
+    await expect.poll(() => target!.getAttribute('class'), inTime).toContain('selected');
+    await page.close();
+  },
+);
 
 test('a line back to the left leaves the presses on all cards to these', async () => {
   const page = await openWhole('vevavi-tens');

@@ -33,10 +33,13 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       const { target, repeat } = event;
       selectedBefore = context.view.getState().selectedNodeIds;
       if (!repeat) hasMovedView.current = false;
-      if (!isBareSpace(event) || !(target instanceof Element) || !target.matches(choices)) return;
+      if (!isBareSpace(event) || !(target instanceof HTMLElement) || !target.matches(fields)) return;
+      const isChoice = target.matches(choices);
+      if (!isChoice && (event.isComposing || !context.stage.current?.querySelector(pointedGround))) return;
       // The graph view takes no note of keys in fields.
       window.dispatchEvent(new KeyboardEvent('keydown', { code: 'Space', repeat }));
-      if (target.matches('select, [inputmode]')) event.preventDefault();
+      const isWriting = !repeat && (target.textContent || (target as HTMLInputElement).value);
+      if (isChoice ? target.matches('select, [inputmode]') : !isWriting) event.preventDefault();
     };
     const onKeyDown = (event: KeyboardEvent) => {
       if (!isForVevavi(context, event)) return;
@@ -128,7 +131,9 @@ const pastesIntoNewCanvas = (target: Element, event: KeyboardEvent) =>
   isKey(event, 'v') && hasPrimary(event) && isUnnamed(target);
 
 const fields = 'input, select, textarea, [contenteditable="true"], [role="slider"]';
-/** Fields in which nobody writes, so that a held space bar moves the view. */
+/** The canvas while the hand is there, unless one writes on a card. */
+const pointedGround = '.react-flow__pane:hover:not(:focus-within)';
+/** Fields in which nobody writes. */
 const choices = 'select, input:is([inputmode], [type]:not([type="search"]))';
 /** Elements that have no use for shortcuts: whoever has just pressed one and undoes a step means the canvas. */
 const buttons = 'button, [role="button"]';
