@@ -3,6 +3,7 @@ import type { AmbrelDesktop } from '../../../shared/contracts/desktop.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { withFreshExportTokens } from '../../app/replica/with-fresh-export-tokens.js';
+import { hear } from '../../app/ui/hear.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 
 /** Saves the file under a name that the user chooses. False: they changed their mind, or it failed and they know. */
@@ -16,10 +17,16 @@ export async function saveItem(context: VevaviContext, item: ArtifactItem, title
 }
 
 /** Says for a moment what was done and cannot be seen on the canvas. */
-export function tellUnseenWork({ view }: VevaviContext, said: string, forMs = 5_000): void {
+export function tellUnseenWork({ view, stage }: VevaviContext, said: string, forMs = 5_000): void {
   const unseenWork = { said };
   view.update({ unseenWork });
-  setTimeout(() => view.update((state) => (state.unseenWork === unseenWork ? { unseenWork: undefined } : {})), forMs);
+  const end = () => {
+    stop();
+    view.update((state) => (state.unseenWork === unseenWork ? { unseenWork: undefined } : {}));
+  };
+  // It would lie over what the user goes on with.
+  const stop = hear(stage.current, { pointerdown: end }, { capture: true });
+  setTimeout(end, forMs);
 }
 
 export interface SavedItem {

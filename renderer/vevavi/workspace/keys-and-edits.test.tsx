@@ -46,20 +46,23 @@ test('an undo of which nothing is to be seen says what has become of it', async 
   const far = { position: { x: 50_000, y: 0 }, data: { title: 'Lamps' } };
   const page = await open([...nodes, sampleNode({ id: 'far', ...far })]);
   let toRevision = 1;
-  const undo = async (removedIds: string[]) => {
+  const undo = async (removedIds: string[], answer?: { isUnseen: true }) => {
     page.desktop.answerCommand('vevavi.undo', () => {
       const vevaviHistory = { undoAvailable: true, redoAvailable: false, entries: [] };
       const value = { vevaviId: 'vevavi-1', fromRevision: toRevision, toRevision: ++toRevision };
       const removed = removedIds.length ? [{ type: 'nodes.removed' as const, nodeIds: removedIds }] : [];
       const changes = [...removed, { type: 'history.replaced' as const, vevaviHistory }];
       page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value: { ...value, changes } } });
+      return answer;
     });
     await page.key('z', ctrl);
     return page.container.querySelector('.stage__notice')?.textContent;
   };
   expect(await undo(['b'])).toBeUndefined();
-  expect(await undo([])).toContain('What was generated stays');
+  expect(await undo([], { isUnseen: true })).toContain('What was generated stays');
   expect(await undo(['far'])).toBe('“Lamps” was removed, out of sight.');
+  await page.mouse('pointerdown', page.card('a'), { x: 10, y: 10 });
+  expect(page.container.querySelector('.stage__notice')).toBeNull();
 });
 
 test('a pasted card takes over from the card that was selected, also the focus', async () => {
@@ -126,6 +129,18 @@ test('Enter on a card that only has the focus selects it, and opens none', async
   expect(page.container.querySelector('.viewer')).toBeNull();
   await page.key('Enter', {}, page.card('b'));
   expect(page.container.querySelector('.viewer')?.getAttribute('aria-label')).toBe('Card details Morning window');
+});
+
+test('a key that is not for the open menu closes it and does nothing else', async () => {
+  const page = await open();
+  await page.click('a');
+  for (const key of ['z', 'Delete']) {
+    await page.mouse('contextmenu', page.card('a'), { x: 10, y: 10 }, { button: 2 });
+    await page.key('ArrowDown');
+    expect(document.querySelector('[role="menu"]:not([inert])')).not.toBeNull();
+    await page.key(key, key === 'z' ? ctrl : {});
+    expect([document.querySelector('[role="menu"]:not([inert])'), page.news()]).toEqual([null, []]);
+  }
 });
 
 test('after a press on a button shortcuts still mean the canvas, and bare keys the button', async () => {

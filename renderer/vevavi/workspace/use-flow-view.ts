@@ -17,6 +17,7 @@ import { showArrivals } from '../navigation/node-navigation.js';
 import { vevaviNodeTypes } from '../node/creative-node.js';
 import { useNodeProjection } from '../projection/use-node-projection.js';
 import { useKeptWords } from './use-kept-words.js';
+import { noMenu } from './use-menu-dismissal.js';
 import { useNodeSizeReports } from './use-node-size-reports.js';
 import { useVevaviKeys } from './use-vevavi-keys.js';
 import { useVevaviSelection } from './use-vevavi-selection.js';
@@ -68,6 +69,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
     ...connections,
     onMoveStart() {
       consumeSpace();
+      context.view.update(noMenu);
       onMoveStart();
     },
     onNodesChange(changes) {
