@@ -105,21 +105,26 @@ export function placeBar(wish: BarPlace): Point & { at: Standing } {
     tools: pointOf({ ...usual, of: 'tools', side: 'top' }, wish),
     stage: pointOf({ ...usual, of: 'stage' }, wish),
   };
+  const hiddenBy = (place: Rectangle) =>
+    others.reduce((sum, other) => sum + (other.weight ?? 1) * coveredShare(other, place), 0);
   const costOf = (at: Standing): number => {
     if (at.of === 'tools' && !tools) return Infinity;
     const place = { ...bar, ...pointOf(at, wish) };
     const way = Math.hypot(place.x - middles[at.of].x, place.y - middles[at.of].y) / 1_000;
-    const hidden = others.reduce((sum, other) => sum + (other.weight ?? 1) * coveredShare(other, place), 0);
-    if (isOverOwn(place)) return at.of === 'stage' ? 1_000 + hidden + coveredShare(own, place) + way : Infinity;
+    if (isOverOwn(place))
+      return at.of === 'stage' ? 1_000 + hiddenBy(place) + coveredShare(own, place) + way : Infinity;
     if (!isLine(bar)) {
       const isElsewhere = opensAt && coveredShare(opensAt, place) < 0.99;
+      const isFar = !overlaps(card, place, mostDistance);
       const loose = at.of === 'card' ? Math.abs(at.distance - barDistance) / 150 : 1;
-      return hidden + way + loose + (isElsewhere ? 10 : 0) + (overlaps(card, place, mostDistance) ? 0 : 100 + 10 * way);
+      return hiddenBy(place) + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
     }
-    if (others.some((other) => overlaps(other, place, -rim)))
-      return at.of === 'stage' ? 100 + hidden + way / 100 : Infinity;
+    if (others.some((other) => overlaps(other, place, -rim))) {
+      return at.of === 'stage' ? 100 + hiddenBy(place) + way / 100 : Infinity;
+    }
     if (at.of !== 'card') return way + (at.of === 'tools' ? 1 : 2);
     if (fartherDistances.includes(at.distance)) return way + 3;
+    // A prompt that could not open here stands rather beside the tools.
     const opened = { ...openedPrompt, ...pointOf(at, { ...wish, bar: openedPrompt }) };
     return way + (side === 'bottom' && isOverOwn(opened) ? 1.1 : 0);
   };
