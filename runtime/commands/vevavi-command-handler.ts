@@ -74,7 +74,10 @@ function countingActions({ services }: VevaviCommandDependencies) {
     'vevavi.node.splitItems': ({ sessionId, nodeId }) => ({
       nodeIds: services.vevaviNodeSplits.split(sessionId, nodeId).createdNodeIds,
     }),
-    'vevavi.undo': ({ sessionId }) => void revisions.restoreLatest(sessionId, 'undo'),
+    'vevavi.undo'({ sessionId }) {
+      const undone = revisions.restoreLatest(sessionId, 'undo');
+      return undone.restored && undone.isUnseen ? { isUnseen: true } : {};
+    },
     'vevavi.redo': ({ sessionId }) => void revisions.restoreLatest(sessionId, 'redo'),
     'vevavi.history.restore': ({ sessionId, revisionId, direction }) =>
       void revisions.restoreHistoryRevision(sessionId, revisionId, direction),

@@ -81,7 +81,7 @@ it('lets the second undo go on to the step before, as the first one says that a 
   measure(144, 144);
   await deliver([picture('one')], { targetNodeId: draft });
   measure(117, 155);
-  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(services.vevaviRevisions.restoreLatest(vevaviId, 'undo')).toMatchObject({ isUnseen: true });
   expect(card().position).toEqual({ x: 700, y: 300 });
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(card().position).not.toEqual({ x: 700, y: 300 });

@@ -1,4 +1,3 @@
-import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { seenCards } from '../flow/fit-cards.js';
@@ -12,23 +11,21 @@ const mostTitles = 3;
  */
 export async function tellUnseenStep(
   context: VevaviContext,
-  direction: VevaviHistoryEntry['direction'],
-  take: () => Promise<void>,
+  /** Answers whether the runtime has left the canvas as it was. */
+  take: () => Promise<boolean | undefined>,
 ): Promise<void> {
   const { conversation: before, flow, stage, view, t } = context;
   view.update({ unseenWork: undefined });
   const seen = new Set(flow && stage.current && seenCards(flow, stage.current));
-  await take();
+  if (await take()) return tellUnseenWork(context, t('vevavi.unseenUndo'));
   const { conversation: now } = context;
   if (!before || now?.vevaviId !== before.vevaviId || now.vevaviHistory === before.vevaviHistory) return;
   const left = new Set(now.nodes);
   const gone = before.nodes.filter((node) => !left.has(node));
-  const isUnseen = gone.length
-    ? !gone.some(({ id }) => seen.has(id))
-    : direction === 'undo' && now.edges === before.edges;
   // The view goes to what has changed or come back.
-  if (!isUnseen || before.nodes.length - gone.length !== now.nodes.length) return;
+  if (!gone.length || before.nodes.length - gone.length !== now.nodes.length) return;
+  if (gone.some(({ id }) => seen.has(id))) return;
   const titles = gone.slice(0, mostTitles).map((node) => nodeTitle(node, t));
   const named = titles.join(', ') + (gone.length > mostTitles ? ' …' : '');
-  tellUnseenWork(context, named ? t('vevavi.removedUnseen', { titles: named }) : t('vevavi.unseenUndo'));
+  tellUnseenWork(context, t('vevavi.removedUnseen', { titles: named }));
 }

@@ -26,14 +26,16 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const { geometry, invoke, ownMoves } = context;
   await geometry.settled();
   if (await takeBackRenaming(context.replica, direction)) return;
-  await tellUnseenStep(context, direction, () =>
-    showStep(context, direction, async (sessionId) => {
+  await tellUnseenStep(context, async () => {
+    let isUnseen: boolean | undefined;
+    await showStep(context, direction, async (sessionId) => {
       const command = { type: `vevavi.${direction}`, sessionId } as const;
       const move = ownMoves.next(direction);
       if (move) await ownMoves.make(move, () => geometry.send([command], move.to));
-      else await invoke(command);
-    }),
-  );
+      else isUnseen = (await invoke(command))?.isUnseen;
+    });
+    return isUnseen;
+  });
 }
 
 /** Undoes or redoes this change with all that come before it on the way. */

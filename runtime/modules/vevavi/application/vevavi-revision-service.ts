@@ -52,12 +52,13 @@ export class VevaviRevisionService {
   /**
    * One step of undo or redo. What changes nothing is gone over, before it and after it, because nobody would see a
    * difference: a picture that was paid for stays in the card that it has filled, and a card in the trash cannot go there
-   * again. Undo that has left such a picture ends before the next step that would be seen, so that the user hears of it first.
+   * again. Undo that has left such a picture ends before the next step that would be seen, so that the user hears of it first:
+   * then it answers that it `isUnseen`.
    */
   restoreLatest(
     sessionOrVevaviId: string,
     direction: VevaviHistoryDirection,
-  ): { restored: false } | { restored: true; reason: string; direction: VevaviHistoryDirection } {
+  ): { restored: false } | { restored: true; reason: string; direction: VevaviHistoryDirection; isUnseen?: true } {
     const { history, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     let reason: string | undefined;
@@ -85,7 +86,9 @@ export class VevaviRevisionService {
       }
       isStep ||= isTaken;
     }
-    return reason === undefined ? { restored: false } : { restored: true, reason, direction };
+    return reason === undefined
+      ? { restored: false }
+      : { restored: true, reason, direction, ...(!isStep && { isUnseen: true }) };
   }
 
   /** Every step up to the named one. */
