@@ -233,10 +233,10 @@ const cases: Case[] = [
   ['vevavi.node.remove', { ...S, nodeIds: many(100) }, 'Invalid Vevavi node removal parameters', [], [{ nodeIds: [] }]],
   [
     'vevavi.node.resize',
-    { ...S, nodeId: 'n', width: 100, height: 1_200 },
+    { ...S, nodeId: 'n', width: 64, height: 1_200 },
     'Invalid Vevavi node dimensions',
-    [{ width: 1_600 }, { height: 96 }],
-    [{ width: 99.9 }, { height: 1_201 }, { width: Number.NaN }],
+    [{ width: 1_600 }, { height: 44 }],
+    [{ width: 63.9 }, { height: 43 }, { height: 1_201 }, { width: Number.NaN }],
   ],
   [
     'vevavi.group.resize',

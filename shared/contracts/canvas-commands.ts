@@ -23,11 +23,7 @@ import {
   words,
 } from './value-tests.js';
 import type { VevaviNodeGenerationSpec, VevaviPastePlacement, VevaviViewport } from './vevavi.js';
-import {
-  VEVAVI_ASSET_RESIZE_BOUNDS,
-  VEVAVI_GROUP_RESIZE_BOUNDS,
-  type VevaviResizeBounds,
-} from './vevavi-card-sizes.js';
+import { VEVAVI_GROUP_RESIZE_BOUNDS, VEVAVI_TEXT_RESIZE_BOUNDS, type VevaviResizeBounds } from './vevavi-card-sizes.js';
 
 const anyText = text();
 const session = { sessionId: shownSession };
@@ -131,7 +127,7 @@ export const canvasCommands = {
   'vevavi.node.splitItems': fromPage(refuse('Invalid Vevavi asset splitting parameters', { ...session, nodeId: id() })),
   // The position is where the node lies now, when it was drawn larger to the left or upwards. The host does not know the
   // card; the runtime holds each to its own bounds.
-  'vevavi.node.resize': fromPage(resizing(VEVAVI_ASSET_RESIZE_BOUNDS), position),
+  'vevavi.node.resize': fromPage(resizing(VEVAVI_TEXT_RESIZE_BOUNDS), position),
   'vevavi.group.resize': fromPage(resizing(VEVAVI_GROUP_RESIZE_BOUNDS)),
   'vevavi.node.resizeMode.set': fromPage(
     refuse('Invalid Vevavi node resize mode', { ...session, nodeId: id(), mode: oneOf('preserve', 'free') }),

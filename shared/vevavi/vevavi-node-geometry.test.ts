@@ -133,7 +133,7 @@ describe('the geometry key', () => {
     ['instruction', { title: '文"😀', items: [{ id: 'a' }], previewUrl: 'x' }, '32:qoqee6'],
     ['operation', { items: [{ id: 'a' }] }, '24:gonoc4'],
   ])('is the same text everywhere for a %s with %j', (kind, data, expected) => {
-    expect(key(kind, data)).toBe(`creative-node-v10:${expected}`);
+    expect(key(kind, data)).toBe(`creative-node-v11:${expected}`);
   });
 
   it('changes with what is drawn, and with nothing else', () => {

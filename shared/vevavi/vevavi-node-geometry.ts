@@ -6,6 +6,7 @@ import {
   VEVAVI_ASSET_RESIZE_BOUNDS,
   VEVAVI_GROUP_RESIZE_BOUNDS,
   VEVAVI_NODE_RESIZE_BOUNDS,
+  VEVAVI_TEXT_RESIZE_BOUNDS,
   type VevaviResizeBounds,
 } from '../contracts/vevavi-card-sizes.js';
 
@@ -37,7 +38,7 @@ export interface VevaviAssetGridGeometry {
 }
 
 /** Raise it whenever markup or style changes the size of a drawn card: measurements of the old look then stop matching. */
-export const VEVAVI_NODE_GEOMETRY_VERSION = 'creative-node-v10';
+export const VEVAVI_NODE_GEOMETRY_VERSION = 'creative-node-v11';
 
 export const COLLAPSED_VEVAVI_GROUP_SIZE: Readonly<Size> = Object.freeze({ width: 180, height: 180 });
 
@@ -161,8 +162,8 @@ export function vevaviNodeResizeBounds({
   data,
 }: Pick<VevaviNode, 'kind' | 'data'>): Readonly<VevaviResizeBounds> {
   if (kind === 'group') return VEVAVI_GROUP_RESIZE_BOUNDS;
-  const keepsShape = kind !== 'instruction' && data.items?.length === 1 && data.resizeMode !== 'free';
-  return keepsShape ? VEVAVI_ASSET_RESIZE_BOUNDS : VEVAVI_NODE_RESIZE_BOUNDS;
+  if (kind === 'instruction' || !data.items?.length) return VEVAVI_TEXT_RESIZE_BOUNDS;
+  return VEVAVI_ASSET_RESIZE_BOUNDS;
 }
 
 /**

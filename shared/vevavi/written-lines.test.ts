@@ -6,8 +6,8 @@ const show = (words: WrittenWords): string =>
   words
     .map((word) => (typeof word === 'string' ? word : `${marks[word.mark]}${show(word.words)}${marks[word.mark]}`))
     .join('');
-const read = (text: string, title = '') =>
-  writtenLines(text, title, 9).map(({ kind, words, marker, apart }) =>
+const read = (text: string) =>
+  writtenLines(text, 9).map(({ kind, words, marker, apart }) =>
     [apart ? '/' : '', kind === 'text' ? '' : `${kind}:`, marker, show(words)].filter(Boolean).join(' '),
   );
 
@@ -25,23 +25,16 @@ test.each<[string, string, string[]]>([
   expect(read(text)).toEqual(lines);
 });
 
-test('leaves out a first line that only says the title again', () => {
-  expect(read('# Script\n\nDawn.', 'Script')).toEqual(['Dawn.']);
-  expect(read('Script', 'Script')).toEqual(['Script']);
-  const long = 'A title that the caption above the card has to cut';
-  expect(read(`${long}\nDawn.`, long)).toEqual([long, 'Dawn.']);
-});
-
 test('knows when a caption would say nothing new', () => {
   expect(beginsWithTitle('## **Rain**', 'Rain')).toBe(true);
   expect(beginsWithTitle('Rain, perhaps\nfrom noon', 'Rain')).toBe(true);
-  expect(beginsWithTitle('Rain\n\nFrom noon', 'Rain')).toBe(false);
+  expect(beginsWithTitle('From noon\nRain', 'Rain')).toBe(false);
   expect(beginsWithTitle('Rain', '')).toBe(false);
 });
 
 test('reads no more than can be seen, and any text in a moment', () => {
-  expect(writtenLines('a\n'.repeat(5_000), '', 9)).toHaveLength(10);
+  expect(writtenLines('a\n'.repeat(5_000), 9)).toHaveLength(10);
   const begin = performance.now();
-  for (const text of ['**a ', '*a ', '[a', '`a', '_a ', '\\']) writtenLines(text.repeat(4_000), '', 9);
+  for (const text of ['**a ', '*a ', '[a', '`a', '_a ', '\\']) writtenLines(text.repeat(4_000), 9);
   expect(performance.now() - begin).toBeLessThan(2_000);
 });

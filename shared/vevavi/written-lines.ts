@@ -22,8 +22,8 @@ const heading = /^\s{0,3}(#{1,6})\s+(.+?)\s*#*$/;
 const quote = /^\s{0,3}>\s?(.*)$/;
 const item = /^(\s*)(?:([-*+])|(\d{1,9}[.)]))\s+(?:\[([ xX])\]\s+)?(.*)$/;
 
-/** The first lines of a text on a card, without one that only repeats the card's title. */
-export function writtenLines(text: string, title: string, mostLines: number): WrittenLine[] {
+/** The first lines of a text on a card. */
+export function writtenLines(text: string, mostLines: number): WrittenLine[] {
   const lines: WrittenLine[] = [];
   let inCode = false;
   let apart = false;
@@ -42,14 +42,12 @@ export function writtenLines(text: string, title: string, mostLines: number): Wr
       apart = false;
     }
   }
-  const [first, second, ...others] = lines;
-  const repeatsTitle = first && isShort(title) && plainWords(first.words) === title;
-  return repeatsTitle && second ? [{ ...second, apart: false }, ...others] : lines;
+  return lines;
 }
 
 /** Whether the text on the card begins with the card's title, so that a caption above it says nothing new. */
 export function beginsWithTitle(text: string, title: string): boolean {
-  const [first] = writtenLines(text, title, 1);
+  const [first] = writtenLines(text, 1);
   return first !== undefined && title !== '' && plainWords(first.words).startsWith(title);
 }
 
@@ -117,6 +115,3 @@ export function readWords(text: string): WrittenWords {
 
 export const plainWords = (words: WrittenWords): string =>
   words.map((word) => (typeof word === 'string' ? word : plainWords(word.words))).join('');
-
-/** Whether the caption above the card shows all of it. Chinese characters are twice as wide. */
-const isShort = (title: string) => title.replace(/[\u2e80-\uffff]/g, '  ').length <= 30;

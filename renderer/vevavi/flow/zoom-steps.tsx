@@ -21,27 +21,22 @@ export function titleSizes(zoom: number) {
 /** Below this the titles of cards cannot be read any more, and those of groups have the room. */
 const leastTitledZoom = 0.5;
 
-/** The zoom from which on the writing on cards can be read, too. */
-const leastReadableZoom = 0.6;
-
 /** What the element of the graph view tells the style sheets, so that titles, handles and outlines fit the zoom. */
 function zoomMarks(zoom: number) {
   const { card, group } = titleSizes(zoom);
   return {
     sizes: { '--enlarged': enlargement(zoom), '--title-enlarged': card, '--group-title-enlarged': group },
     isFar: zoom < leastTitledZoom,
-    isNear: zoom >= leastReadableZoom,
   };
 }
 
 /** The marks with which the graph view is first drawn. Added later, they would have all cards laid out once more. */
 export function useFirstZoomMarks(viewport: VevaviViewport | undefined): { style: CSSProperties } {
   const [marks] = useState(() => {
-    const { sizes, isFar, isNear } = zoomMarks(viewport?.zoom ?? 1);
+    const { sizes, isFar } = zoomMarks(viewport?.zoom ?? 1);
     return {
       style: sizes as CSSProperties,
       'data-far': isFar ? '' : undefined,
-      'data-near': isNear ? '' : undefined,
       // Until its cards are measured, nobody can say from where to look at them.
       'data-unplaced': viewport ? undefined : '',
     };
@@ -69,13 +64,13 @@ export function ZoomSteps(): null {
       changes = 0;
       const [, , zoom] = viewportStore.getState().transform;
       restingZoom.set(zoom);
-      const { sizes, isFar, isNear } = zoomMarks(zoom);
+      const { sizes, isFar } = zoomMarks(zoom);
       for (const [name, size] of Object.entries(sizes)) {
         if (domNode.style.getPropertyValue(name) !== `${size}`) domNode.style.setProperty(name, `${size}`);
       }
       for (const title of titlesIn(domNode)) title.removeAttribute('style');
       // Not a class: React writes the classes of this element anew with every selection.
-      const marks = { 'data-far': isFar, 'data-near': isNear, 'data-moving': false, 'data-zooming': false };
+      const marks = { 'data-far': isFar, 'data-moving': false, 'data-zooming': false };
       for (const [name, isOn] of Object.entries(marks)) domNode.toggleAttribute(name, isOn);
     };
     const move = ({ transform: [, , zoom] }: { transform: Transform }) => {

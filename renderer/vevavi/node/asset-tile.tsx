@@ -51,7 +51,7 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
         >
           <b>{language}</b>
           {language === 'Markdown' ? (
-            <WrittenText text={item.previewText ?? ''} title="" userSized />
+            <WrittenText text={item.previewText ?? ''} userSized />
           ) : (
             <pre>{item.previewText}</pre>
           )}

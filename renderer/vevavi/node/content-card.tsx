@@ -12,7 +12,7 @@ import {
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import {
   normalizeVevaviNodeResize,
-  VEVAVI_NODE_RESIZE_BOUNDS,
+  vevaviNodeResizeBounds,
   vevaviSingleAssetResizeBounds,
 } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -41,9 +41,10 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
   const keepsShape = assets && kind !== 'instruction' && items.length === 1 && data.resizeMode !== 'free';
   const userSized = !draft && (resizing || (typeof data.width === 'number' && typeof data.height === 'number'));
   // The graph view starts a resize anew when its bounds or handlers are other ones than before.
+  const anyBounds = vevaviNodeResizeBounds({ kind, data });
   const bounds = useMemo(
-    () => (keepsShape && geometry ? vevaviSingleAssetResizeBounds(geometry) : VEVAVI_NODE_RESIZE_BOUNDS),
-    [keepsShape, geometry],
+    () => (keepsShape && geometry ? vevaviSingleAssetResizeBounds(geometry) : anyBounds),
+    [keepsShape, geometry, anyBounds],
   );
 
   useEffect(() => {
@@ -133,24 +134,18 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
 /** Tells when a card has begun to have the size that the hand gives it. */
 function Corners({
   nodeId,
-  minHeight,
   onHeld,
   ...resizer
-}: NodeResizerProps & { nodeId: string; minHeight: number; onHeld(isHeld: boolean): void }): ReactNode {
-  const node = useInternalNode(nodeId);
-  const isHeld = node?.resizing ?? false;
+}: NodeResizerProps & { nodeId: string; onHeld(isHeld: boolean): void }): ReactNode {
+  const isHeld = useInternalNode(nodeId)?.resizing ?? false;
   useLayoutEffect(() => {
     if (!isHeld) return;
     onHeld(true);
     return () => onHeld(false);
   }, [isHeld, onHeld]);
-  // A short text is lower than cards are made by hand. With their lower bound it would collapse at the first pull.
-  const [lowest, setLowest] = useState(minHeight);
-  const next = Math.min(node?.measured.height ?? minHeight, minHeight);
-  if (!isHeld && next !== lowest) setLowest(next);
   return (
     <OverCards nodeId={nodeId}>
-      <NodeResizer nodeId={nodeId} {...resizer} minHeight={lowest} />
+      <NodeResizer nodeId={nodeId} {...resizer} />
     </OverCards>
   );
 }

@@ -82,11 +82,11 @@ function WorkState({ work }: Pick<CreativeNodeData, 'work'>): ReactNode {
 
 function Instruction({ data, userSized }: { data: CreativeNodeData; userSized: boolean }): ReactNode {
   const { t } = useLocale();
-  const { title, description, contentKind } = data;
+  const { description, contentKind } = data;
   const generation = generationOf(data);
   return (
     <>
-      {description && <WrittenText text={description} title={title} userSized={userSized} />}
+      {description && <WrittenText text={description} userSized={userSized} />}
       {contentKind && contentKind !== 'text' && (
         <p className="row creative-node__kind">
           <Icon name="file" className="icon--small" />

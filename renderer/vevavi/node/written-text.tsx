@@ -10,14 +10,12 @@ const mostLinesOfLargeCard = 60;
 /** What is written on a card. It only shows: links and pictures are their words. */
 export const WrittenText = memo(function WrittenText({
   text,
-  title,
   userSized,
 }: {
   text: string;
-  title: string;
   userSized: boolean;
 }): ReactNode {
-  const lines = writtenLines(text, title, userSized ? mostLinesOfLargeCard : mostLines);
+  const lines = writtenLines(text, userSized ? mostLinesOfLargeCard : mostLines);
   return (
     <div className="creative-node__text" lang={textLanguage(text)}>
       {lines.map((line, index) => (

@@ -3,7 +3,7 @@ import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove, VevaviRelation } from '../../../shared/contracts/vevavi.js';
-import { VEVAVI_ASSET_RESIZE_BOUNDS, VEVAVI_GROUP_RESIZE_BOUNDS } from '../../../shared/contracts/vevavi-card-sizes.js';
+import { VEVAVI_GROUP_RESIZE_BOUNDS, VEVAVI_TEXT_RESIZE_BOUNDS } from '../../../shared/contracts/vevavi-card-sizes.js';
 import type { PlacedElsewhere } from '../../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
 import { refineVevaviLayout } from '../../modules/vevavi/layout/vevavi-layout-refinement.js';
 import { unseenText } from '../../modules/vevavi/layout/vevavi-node-size.js';
@@ -24,7 +24,7 @@ const layoutParameters = closedObject({
 /** The widest bounds of any Node; each is kept within its own. */
 function length(side: 'Width' | 'Height') {
   return Type.Number({
-    minimum: VEVAVI_ASSET_RESIZE_BOUNDS[`min${side}`],
+    minimum: VEVAVI_TEXT_RESIZE_BOUNDS[`min${side}`],
     maximum: VEVAVI_GROUP_RESIZE_BOUNDS[`max${side}`],
   });
 }

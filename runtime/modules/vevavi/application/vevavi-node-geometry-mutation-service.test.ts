@@ -250,16 +250,15 @@ describe('resizing', () => {
     expect(undoReasons()).toEqual([]);
   });
 
-  it('brings a picture back to its first size, and leaves room for words on other cards', () => {
+  it('brings a picture back to its first size, and makes a text as small as a label on one', () => {
     const { addNodes, geometry, vevaviId, node } = openVevaviGeometry();
     const items = [{ id: 'item', name: 'Tall', kind: 'image' as const }];
     addNodes({ id: 'picture', data: { items } }, { id: 'text', kind: 'instruction' });
-    for (const nodeId of ['picture', 'text']) {
-      geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width: 101, height: 179 });
-    }
+    geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'picture', width: 101, height: 179 });
+    geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'text', width: 120, height: 44 });
     expect([node('picture').size, node('text').size]).toEqual([
       { width: 101, height: 179 },
-      { width: 180, height: 179 },
+      { width: 120, height: 44 },
     ]);
   });
 

@@ -104,10 +104,10 @@ function textCardHeight(kind: VevaviNodeKind, data: VevaviNodeData, width: numbe
 
 /** The height of a written card without its title, which stands above it. */
 function writtenCardHeight(data: VevaviNodeData, width: number, mostLines = writtenCard.mostLines): number {
-  const { title, description = '', contentKind } = data;
+  const { description = '', contentKind } = data;
   let lineCount = 0;
   let height = cardPadding + (contentKind && contentKind !== 'text' ? contentKindHeight : 0);
-  for (const line of writtenLines(description, title, mostLines)) {
+  for (const line of writtenLines(description, mostLines)) {
     if (lineCount >= mostLines) break;
     const lines = linesOnCard(line, width - cardPadding, mostLines - lineCount);
     const { lineHeight } = line.kind === 'heading' ? writtenHeading : writtenCard;
