@@ -423,17 +423,15 @@ describe('other wishes', () => {
 
   it('shows all pictures on a page, each with the note below it', () => {
     const canvas = new PracticeCanvas();
-    const projectFile = { projectRelativePath: `photos/${'bowl '.repeat(20)}.png` };
-    for (let x = 0; x < 120 * 300; x += 300)
-      canvas.add({ x, title: `Bowl ${x}`, items: [{ kind: 'image', projectFile }] });
+    const items = [{ kind: 'image', projectFile: { projectRelativePath: `${'bowl '.repeat(20)}.png` } }];
+    for (let x = 0; x < 24_000; x += 300) canvas.add({ x, title: `Bowl ${x}`, items });
     canvas.add({ x: 600, y: 184, title: '28 euros' });
     canvas.say('Make a web page');
     const calls = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
-    const commands = calls.flatMap(({ arguments: { command } }) => (typeof command === 'string' ? [command] : []));
-    expect(Math.max(...commands.map(({ length }) => length))).toBeLessThan(12_000);
-    const page = commands.map((command) => /printf %s '(.*)' >/s.exec(command)?.[1]).join('');
-    expect(page.match(/<img /g)).toHaveLength(120);
-    expect(page).toContain('<figcaption>Bowl 600</figcaption><p>28 euros</p></figure>');
+    const pieces = calls.flatMap(({ arguments: { command } }) => /(?<=printf %s ').*(?=' >)/s.exec(`${command}`) ?? []);
+    expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(11_000);
+    expect(pieces.join('').match(/<img /g)).toHaveLength(80);
+    expect(pieces.join('')).toContain('<figcaption>Bowl 600</figcaption><p>28 euros</p></figure>');
   });
 
   it.each([

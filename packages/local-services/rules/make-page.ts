@@ -102,16 +102,16 @@ const pageOf = (title: string, { pictures, notes }: PageContent, language: strin
 <body>
 <h1>${escaped(title)}</h1>
 <div class="pictures">
-${pictures.map((picture) => figureOf(picture, title)).join('\n')}
+${pictures.map(figureOf).join('\n')}
 </div>
 ${paragraphs(notes, title)}
 </body>
 </html>`;
 
-const figureOf = ({ path, caption, notes }: PageContent['pictures'][number], title: string): string => {
+const figureOf = ({ path, caption, notes }: PageContent['pictures'][number]): string => {
   const address = path.split('/').map(encodeURIComponent).join('/');
   const image = `<img alt="${escaped(caption)}" src="../${escaped(address)}">`;
-  return `<figure>${image}<figcaption>${escaped(caption)}</figcaption>${paragraphs(notes, title)}</figure>`;
+  return `<figure>${image}<figcaption>${escaped(caption)}</figcaption>${paragraphs(notes, caption)}</figure>`;
 };
 
 const paragraphs = (notes: string[], title: string) =>

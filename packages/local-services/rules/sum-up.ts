@@ -1,6 +1,7 @@
 import { records } from '../chat/chat-request.js';
 import { textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
+import type { CardInput } from './application-blocks.js';
 import { firstWords, madeCards } from './card-text.js';
 import type { Language } from './languages/english.js';
 import { type Task, wordsIn } from './task.js';
@@ -11,11 +12,7 @@ const longestSentence = 200;
 /** More lines nobody reads. */
 const mostCards = 40;
 
-interface Described {
-  nodeId: string;
-  title: string;
-  description: string;
-}
+type Described = Pick<CardInput, 'nodeId' | 'title' | 'description'>;
 
 /** "Analyze this canvas" means all of it, although its newest card is still selected. */
 const wholeCanvas = /\b(?:canvas|vevavi|leinwand|canevas|lienzo)\b|画布|キャンバス/i;

@@ -1,6 +1,7 @@
 import type { ChatRequest, ChatTurn, OfferedTool } from '../chat/chat-request.js';
 import { illustrator, type PictureMaker } from '../media/picture-maker.js';
 import { answerByRules } from '../rules/chat-rules.js';
+import { overlap } from '../rules/lay-out-cards.js';
 
 const text = { type: 'string', minLength: 1, maxLength: 160 };
 const list = (items: object) => ({ type: 'array', minItems: 1, maxItems: 100, items });
@@ -222,13 +223,7 @@ export class PracticeCanvas {
     return this.cards.flatMap((one, index) =>
       this.cards
         .slice(index + 1)
-        .filter(
-          (other) =>
-            one.x < other.x + other.width &&
-            other.x < one.x + one.width &&
-            one.y < other.y + other.height &&
-            other.y < one.y + one.height,
-        )
+        .filter((other) => overlap(one, other))
         .map((other) => `${one.id} ${other.id}`),
     );
   }
