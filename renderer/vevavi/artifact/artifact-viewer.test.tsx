@@ -111,6 +111,21 @@ test('closing the viewer saves what was written, and sends nothing when nothing 
   expect(page.written()).toEqual([['brief', 'Two jars.']]);
 });
 
+test('whoever has begun a new line goes on there, unless the card says something else by then', async () => {
+  const page = await open();
+  await page.view('brief');
+  await page.write('Mugs 12\n');
+  await page.leave();
+  await page.view('brief');
+  expect(page.field()?.value).toBe('Mugs 12\n');
+  await page.leave();
+  expect(page.written()).toEqual([['brief', 'Mugs 12']]);
+  await page.fillElsewhere('brief', 'Bowls 20');
+  await page.view('brief');
+  expect(page.field()?.value).toBe('Bowls 20');
+  expect(page.container.textContent).not.toContain('Bring it back');
+});
+
 test('what is being written stays while the card changes elsewhere, and neither text replaces the other by itself', async () => {
   const page = await open();
   await page.view('brief');

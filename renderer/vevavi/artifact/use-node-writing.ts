@@ -77,8 +77,9 @@ interface Written {
 /** The editor goes on with what was written last time, unless the card says something else by now. */
 function keptFor(nodeId: string, stored: string): Written {
   const { earlier = [], ...kept } = unsavedTexts.read(nodeId) ?? { text: '', over: stored.trim() };
-  if (kept.over === stored.trim()) return { writing: isUnsaved(kept) ? kept : undefined, earlier };
-  return { earlier: [...earlier, kept.text].filter((text) => text.trim() && text.trim() !== stored.trim()) };
+  if (kept.over === stored.trim()) return { writing: kept.text.trim() ? kept : undefined, earlier };
+  const unsaved = isUnsaved(kept) ? [...earlier, kept.text] : earlier;
+  return { earlier: unsaved.filter((text) => text.trim() !== stored.trim()) };
 }
 
 function writingState(shown: Writing | undefined, stored: string, request: Request): State {

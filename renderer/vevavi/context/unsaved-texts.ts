@@ -25,7 +25,9 @@ export const unsavedTexts = {
   read: (nodeId: string): KeptWriting | undefined => keptTexts.read(keyOf(nodeId)),
 
   keep(nodeId: string, writing: KeptWriting): void {
-    if (isUnsaved(writing) || writing.earlier?.length) keptTexts.keep(keyOf(nodeId), writing);
+    // Cards don't store the empty line at the end in which somebody wants to go on.
+    const goesOn = writing.text.trim() !== '' && writing.text !== writing.over;
+    if (goesOn || writing.earlier?.length) keptTexts.keep(keyOf(nodeId), writing);
     else keptTexts.forget(keyOf(nodeId));
     if (!beingWritten.has(nodeId)) tell();
   },
