@@ -155,7 +155,7 @@ test.each([0, 3])(
     await page.mouse.click(...middle);
     await expect.poll(() => page.locator('.react-flow__edge.selected').count(), inTime).toBe(1);
     await page.mouse.down();
-    await page.mouse.move(to.x + to.width / 2, to.y + to.height / 2, { steps: 4 });
+    await page.mouse.move(to.x + to.width / 2, to.y + to.height + 4, { steps: 4 });
     await expect.poll(() => page.locator('.react-flow__selection').count(), inTime).toBe(1);
     await page.mouse.up();
     await expect.poll(() => target!.getAttribute('class'), inTime).toContain('selected');
