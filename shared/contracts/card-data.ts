@@ -124,6 +124,8 @@ export const cardMembers = {
   localPath: { test: unsure<string>(), reach: 'nowhere', of: 'file' },
   // Of groups.
   collapsed: { test: unsure(flag), reach: 'anywhere', of: 'card' },
+  // The layer of its ground while it is open. Without one it lies below all cards.
+  openLayer: { test: leftToService(wholeNumber(0), Number.isSafeInteger), reach: 'anywhere', of: 'card' },
   groupMemberCount: { test: leftToService(wholeNumber(0), Number.isFinite), reach: 'anywhere', of: 'card' },
   // Of cards that show the work of an agent, or came from it.
   status: { test: unsure<string>(), reach: 'anywhere', of: 'content' },

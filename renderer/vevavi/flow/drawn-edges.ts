@@ -1,4 +1,4 @@
-import type { DrawnEdge } from '../context/projected-node.js';
+import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { vevaviHandleIds } from '../node/node-handles.js';
 import type { DisplayEdge } from '../rules/collapsed-group-proxy-edges.js';
 import { withoutEnglishRole } from '../rules/without-english-role.js';
@@ -13,7 +13,11 @@ export function drawnEdges(
   displayEdges: DisplayEdge[],
   selectedNodeIds: string[],
   selectedEdgeIds: string[],
-  { previous = [], titleOf = () => '' }: { previous?: DrawnEdge[]; titleOf?(nodeId: string): string } = {},
+  {
+    previous = [],
+    titleOf = () => '',
+    levels = noLevels,
+  }: { previous?: DrawnEdge[]; titleOf?(nodeId: string): string; levels?: ReadonlyMap<string, number> } = {},
 ): DrawnEdge[] {
   const known = new Map(previous.map((edge) => [edge.id, edge]));
   const selectedNodes = new Set(selectedNodeIds);
@@ -32,9 +36,20 @@ export function drawnEdges(
       ariaLabel: `${titleOf(source)} → ${titleOf(target)}`,
       domAttributes: withoutEnglishRole,
       data: { originalEdgeIds },
+      zIndex: Math.max(levels.get(source) ?? 0, levels.get(target) ?? 0),
     };
     const before = known.get(id);
     return before && isSame(before, next) ? before : next;
   });
   return keepList(drawn, previous);
+}
+
+const noLevels: ReadonlyMap<string, number> = new Map();
+
+/** Where edges lie at members of groups that cover cards: just above the ground. All others lie below every card. */
+export function groundLevels(nodes: readonly ProjectedNode[]): ReadonlyMap<string, number> {
+  const grounds = nodes.filter(({ className }) => className?.includes('is-over-cards'));
+  if (grounds.length === 0) return noLevels;
+  const levels = new Map(grounds.map(({ id, zIndex = 0 }) => [id, zIndex + 1]));
+  return new Map(nodes.map(({ id, parentId = '' }) => [id, levels.get(parentId) ?? 0]));
 }

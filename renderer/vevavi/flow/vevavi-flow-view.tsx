@@ -11,7 +11,7 @@ import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.j
 import { useDragEnds } from '../rules/drag-ends.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { DotGrid } from './dot-grid.js';
-import { drawnEdges } from './drawn-edges.js';
+import { drawnEdges, groundLevels } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
 import { type DrawnCards, withPaintedCards, withPaintedEdges } from './far/far-view.js';
 import { RelationLine } from './relation-line.js';
@@ -56,7 +56,7 @@ export function VevaviFlowView({
   const [drawnCards, setDrawnCards] = useState<DrawnCards>();
   const [pointedNodeId, setPointedNodeId] = useState<string>();
   const zoomMarks = useFirstZoomMarks(persistedViewport);
-  const edges = useDrawnEdges({ vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds });
+  const edges = useDrawnEdges({ projectedNodes, vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds });
   const onInit = useAppliedViewport({
     persistedViewport,
     viewportTransitionMs,
@@ -98,7 +98,8 @@ export function VevaviFlowView({
       zoomOnScroll={false}
       zoomOnPinch
       zoomOnDoubleClick={false}
-      elevateNodesOnSelect={false}
+      // It would lift what is selected, and edges in groups above cards, where they take the presses.
+      zIndexMode="manual"
       selectionMode={SelectionMode.Partial}
       selectionKeyCode={primaryModifierKeys}
       multiSelectionKeyCode={selectionModifierKeys}
@@ -143,24 +144,27 @@ const ground = (
 );
 
 function useDrawnEdges(input: {
+  projectedNodes: ProjectedNode[];
   vevaviNodes: VevaviNode[];
   vevaviEdges: VevaviEdge[];
   selectedNodeIds: string[];
   selectedEdgeIds: string[];
 }): DrawnEdge[] {
-  const { vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds } = input;
+  const { projectedNodes, vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds } = input;
   const { t } = useLocale();
   // It only keeps equal edges the same, so it does no harm when a drawing is given up.
   const [last] = useState((): { edges: DrawnEdge[] } => ({ edges: [] }));
   const displayEdges = useMemo(() => collapsedGroupProxyEdges(vevaviNodes, vevaviEdges), [vevaviNodes, vevaviEdges]);
   const titles = useMemo(() => new Map(vevaviNodes.map((node) => [node.id, nodeTitle(node, t)])), [vevaviNodes, t]);
+  const levels = useMemo(() => groundLevels(projectedNodes), [projectedNodes]);
   return useMemo(() => {
     last.edges = drawnEdges(displayEdges, selectedNodeIds, selectedEdgeIds, {
       previous: last.edges,
       titleOf: (nodeId) => titles.get(nodeId) ?? '',
+      levels,
     });
     return last.edges;
-  }, [displayEdges, selectedNodeIds, selectedEdgeIds, titles, last]);
+  }, [displayEdges, selectedNodeIds, selectedEdgeIds, titles, levels, last]);
 }
 
 /** The view glides to another place unless the user has asked the system for less motion, and stops under their hand. */

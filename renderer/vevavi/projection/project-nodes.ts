@@ -94,6 +94,7 @@ function placeOf(
   const t: Translate = (key, values) => translate(locale, key, values);
   const classes = [
     isGroup && 'vevavi-group-flow-node',
+    isGroup && !data.collapsed && data.openLayer && 'is-over-cards',
     group && 'is-member',
     drop?.groupId === id && `is-group-drop-${drop.mode}`,
     drop?.nodeId === id && `is-group-${drop.mode}`,
@@ -106,7 +107,8 @@ function placeOf(
     position: { x: position.x - x, y: position.y - y },
     parentId: group?.id,
     hidden: Boolean(group?.data.collapsed),
-    zIndex: isGroup && !data.collapsed ? 0 : (raised.has(id) ? 1002 : 2) + (data.layer ?? 0),
+    // An open group is ground below all edges, unless it was opened over cards.
+    zIndex: isGroup && !data.collapsed && !data.openLayer ? -1 : (raised.has(id) ? 1002 : 2) + layerOf(node),
     selected: isSelected,
     // A rubber band is for what lies on the ground of a group. The group comes with all of its cards.
     selectable: !(view.rubberBandActive && isGroup && !data.collapsed && referenceCounts.has(id)),
@@ -116,6 +118,9 @@ function placeOf(
     ...(isGroup ? groupSize(node) : cardSize(node)),
   };
 }
+
+const layerOf = ({ data: { collapsed, openLayer, layer = 0 } }: VevaviNode) =>
+  collapsed ? layer : (openLayer ?? layer);
 
 /**
  * The size of a card; without one it is as large as its content. The keys stay, so that the view forgets an earlier

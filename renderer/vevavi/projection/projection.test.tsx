@@ -40,7 +40,7 @@ const member = sampleNode({ id: 'member', groupId: 'group', position: { x: 140, 
 
 test('groups come first, and their members are placed relative to them', () => {
   const [first, second] = project([member, group()]);
-  expect(first).toMatchObject({ id: 'group', zIndex: 0, width: 420, height: 220 });
+  expect(first).toMatchObject({ id: 'group', zIndex: -1, width: 420, height: 220 });
   expect(second).toMatchObject({ id: 'member', parentId: 'group', position: { x: 40, y: 60 }, hidden: false });
 });
 
@@ -48,8 +48,8 @@ test('a card lies above those of lower layers, dragged ones above all others, an
   const nodes = [sampleNode({ id: 'a', data: { title: '', layer: 3 } }), { ...member, data: { title: '', layer: 1 } }];
   const levels = (view: Partial<VevaviViewState>) =>
     project([group(), ...nodes], { view: { ...initialViewState, ...view } }).map(({ zIndex }) => zIndex);
-  expect(levels({ selectedNodeIds: ['a', 'group'] })).toEqual([0, 5, 3]);
-  expect(levels({ raisedNodeIds: ['member'] })).toEqual([0, 5, 1003]);
+  expect(levels({ selectedNodeIds: ['a', 'group'] })).toEqual([-1, 5, 3]);
+  expect(levels({ raisedNodeIds: ['member'] })).toEqual([-1, 5, 1003]);
 });
 
 test('a collapsed group hides its members and shows them as small pictures', () => {

@@ -53,10 +53,16 @@ export function groupSize({ data: { collapsed, width = 420, height = 220 } }: Ve
   return collapsed ? COLLAPSED_VEVAVI_GROUP_SIZE : { width, height };
 }
 
-/** One that begins further down or right lies above others, so that no frame covers a title. Folded ones lie above all. */
+/**
+ * One that begins further down or right lies above others, so that no frame covers a title. Above these lie those that were
+ * opened over cards, and above all the folded ones.
+ */
 export function groupsFromBelow(nodes: readonly VevaviNode[]): VevaviNode[] {
-  const level = ({ data, position }: VevaviNode) => (data.collapsed ? Number.MAX_VALUE : position.x + position.y);
-  return nodes.filter(({ kind }) => kind === 'group').sort((one, other) => level(one) - level(other));
+  const layer = ({ data }: VevaviNode) => (data.collapsed ? Number.MAX_VALUE : (data.openLayer ?? 0));
+  const start = ({ position }: VevaviNode) => position.x + position.y;
+  return nodes
+    .filter(({ kind }) => kind === 'group')
+    .sort((one, other) => layer(one) - layer(other) || start(one) - start(other));
 }
 
 /** The group that the card would go into, or nothing when the drop would not change its group. */

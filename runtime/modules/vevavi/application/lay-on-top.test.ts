@@ -63,7 +63,7 @@ it('goes into a group with the card', () => {
   expect(fromBelow()).toBe('b member a');
 });
 
-it('treats a collapsed group as a card, and an open one as ground', () => {
+it('treats a collapsed group as a card, and an open one as ground unless it was opened over others', () => {
   const { addCard, groups, vevaviId, move, node, fromBelow } = openCards('a', 'b');
   const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
   addCard('c', 2_000, 0);
@@ -73,8 +73,16 @@ it('treats a collapsed group as a card, and an open one as ground', () => {
   move(['c', 2_040, 20]);
   expect(node('c').data.layer).toBe(1);
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: false }]);
-  expect(node(groupId).data.layer).toBeUndefined();
-  expect(fromBelow()).toBe('b c a');
+  const layers = () => [groupId, 'a', 'b', 'c'].map((id) => node(id).data.openLayer ?? node(id).data.layer);
+  expect(layers()).toEqual([2, 3, 3, 1]);
+  move(['c', 2_050, 30]);
+  expect(layers()).toEqual([2, 3, 3, 3]);
+  groups.setCollapsed(vevaviId, [{ groupId, collapsed: true }]);
+  expect(node(groupId).data).toMatchObject({ collapsed: true, layer: 1 });
+  groups.setCollapsed(vevaviId, [{ groupId, collapsed: false }]);
+  move([groupId, 9_000, 0]);
+  expect(node(groupId).data.openLayer).toBe(0);
+  expect(fromBelow()).toBe('c a b');
 });
 
 it('does not count up for ever', () => {

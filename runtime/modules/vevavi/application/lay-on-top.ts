@@ -25,34 +25,45 @@ export function layOnTop(
   vevaviId: string,
   placed: PlacedNodes,
 ): string[] {
-  const nodes = asDrawn(documents.listActiveDocumentNodes(vevaviId));
-  const cards = nodes.toSorted((one, other) => layerOf(one.data) - layerOf(other.data));
+  const nodes = asDrawn(documents.listActiveDocumentNodes(vevaviId), placed);
+  const cards = nodes.toSorted((one, other) => layerOf(one) - layerOf(other));
   const layers = layersWithOnTop(cards, { ...placed, nodes });
-  const changes = cards.flatMap(({ id, data }, number) => {
+  const changes = cards.flatMap((node, number) => {
     const layer = layers[number]!;
-    return layer === layerOf(data) ? [] : { nodeId: id, data: { ...data, layer } };
+    if (layer === layerOf(node)) return [];
+    return { nodeId: node.id, data: { ...node.data, [isOpenGroup(node) ? 'openLayer' : 'layer']: layer } };
   });
   documents.updateNodeDataBatch(vevaviId, changes);
   return changes.map(({ nodeId }) => nodeId);
 }
 
-const layerOf = ({ layer = 0 }: VevaviDocumentNode['data']) => layer;
+const isGroup = ({ kind }: VevaviDocumentNode) => kind === 'group';
+const isOpenGroup = (node: VevaviDocumentNode) => isGroup(node) && !node.data.collapsed;
+const layerOf = (node: VevaviDocumentNode) => (isOpenGroup(node) ? node.data.openLayer : node.data.layer) ?? 0;
 
-/** Cards as pages order them. Open groups are ground and not among them, nor is what collapsed ones hide. */
-function asDrawn(nodes: readonly VevaviDocumentNode[]): VevaviDocumentNode[] {
-  const collapsed = nodes.filter(({ kind, data }) => kind === 'group' && data.collapsed);
-  const hiding = new Set(collapsed.map(({ id }) => id));
-  return [...collapsed, ...nodes.filter((node) => isContentNode(node) && !hiding.has(node.groupId ?? ''))];
+/**
+ * Cards as pages order them, after the groups. Open ones are ground and not among them, unless they lie on cards over which
+ * they were opened, nor is what collapsed ones hide.
+ */
+function asDrawn(nodes: readonly VevaviDocumentNode[], { nodeIds, before = [] }: PlacedNodes): VevaviDocumentNode[] {
+  const known = new Set(before.map(({ id }) => id));
+  const opened = new Set(nodeIds.filter((id) => !known.has(id)));
+  const groups = nodes.filter(isGroup);
+  const hiding = new Set(groups.flatMap((group) => (isOpenGroup(group) ? [] : group.id)));
+  return [
+    ...groups.filter((group) => !isOpenGroup(group) || layerOf(group) > 0 || opened.has(group.id)),
+    ...nodes.filter((node) => isContentNode(node) && !hiding.has(node.groupId ?? '')),
+  ];
 }
 
-const boundsOf = (node: VevaviDocumentNode) => (node.kind === 'group' ? groupBounds(node) : nodeBounds(node));
+const boundsOf = (node: VevaviDocumentNode) => (isGroup(node) ? groupBounds(node) : nodeBounds(node));
 
 /** The layers of all cards, each the least that it needs. */
 function layersWithOnTop(
   cards: readonly VevaviDocumentNode[],
   { before = [], nodeIds, nodes }: PlacedNodes & { nodes: readonly VevaviDocumentNode[] },
 ): number[] {
-  const layers = cards.map(({ data }) => layerOf(data));
+  const layers = cards.map(layerOf);
   const bounds = cards.map(boundsOf);
   const grid = new RectangleGrid(bounds);
   const places = new Map(nodes.map(({ id }, place) => [id, place]));
@@ -74,10 +85,15 @@ function layersWithOnTop(
   }
 
   for (const number of [...together.keys()].sort((one, other) => one - other)) {
+    const card = cards[number]!;
+    // An open group is ground again where it lies on nothing.
+    if (isOpenGroup(card)) layers[number] = 0;
     for (const other of grid.numbersAt(bounds[number]!)) {
-      if (other === number || (other > number && together.has(other))) continue;
-      const comesLater = places.get(cards[other]!.id)! > places.get(cards[number]!.id)!;
-      const leastAbove = layers[other]! + (comesLater ? 1 : 0);
+      const below = cards[other]!;
+      if (other === number || (other > number && together.has(other)) || below.groupId === card.id) continue;
+      const comesLater = places.get(below.id)! > places.get(card.id)!;
+      const isOwnGround = below.id === card.groupId && layers[other]! > 0;
+      const leastAbove = layers[other]! + (comesLater || isOwnGround ? 1 : 0);
       layers[number] = Math.max(layers[number]!, leastAbove);
     }
   }

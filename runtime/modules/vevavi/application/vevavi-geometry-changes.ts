@@ -10,12 +10,13 @@ export function vevaviGeometryChanges(
   nodeIds: readonly string[],
 ): VevaviNodeGeometryChange[] {
   return documents.findDocumentNodes(vevaviId, nodeIds).map((node) => {
-    const { width, height, layer } = node.data;
+    const { width, height, layer, openLayer } = node.data;
+    const set = { ...(layer !== undefined && { layer }), ...(openLayer !== undefined && { openLayer }) };
     const hasDataSize = typeof width === 'number' && typeof height === 'number';
     return {
       ...placeOf(node),
       ...(hasDataSize && { dataSize: { width, height } }),
-      ...(layer !== undefined && { dataPatch: { set: { layer } } }),
+      ...(Object.keys(set).length > 0 && { dataPatch: { set } }),
     };
   });
 }

@@ -144,7 +144,7 @@ it('needs little room while it is closed, and opens over what has come to lie th
     [400, 0],
     [850, 0],
   ]);
-  expect(['a', 'b', 'between', 'covered'].map((id) => node(id).data.layer ?? 0)).toEqual([0, 1, 0, 0]);
+  expect(['a', 'b', 'between', 'covered'].map((id) => node(id).data.layer ?? 0)).toEqual([2, 2, 0, 0]);
   expect(undoReasons()[0]).toBe('Folded or unfolded a group');
   expect(shown()).toEqual(stored());
 });

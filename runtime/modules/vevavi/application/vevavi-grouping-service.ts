@@ -131,7 +131,7 @@ export class VevaviGroupingService {
     return { nodeId, groupId };
   }
 
-  /** What has come to lie where the members of an opened group are shown stays there, under them. */
+  /** What has come to lie where the members of an opened group are shown stays there, under the group. */
   setCollapsed(sessionOrVevaviId: string, updates: readonly VevaviGroupCollapse[]): { updatedGroupIds: string[] } {
     const { documents } = this.#deps;
     const { changes } = this.#change(sessionOrVevaviId, {
@@ -142,15 +142,15 @@ export class VevaviGroupingService {
         const collapsed = new Map(changes.map((change) => [change.groupId, change.collapsed]));
         documents.updateNodeDataBatch(
           vevaviId,
-          documents
-            .findDocumentNodes(vevaviId, groupIds)
-            // An open group is ground, on whatever it has been laid before.
-            .map(({ id, data }) => ({ nodeId: id, data: { ...data, collapsed: collapsed.get(id), layer: undefined } })),
+          documents.findDocumentNodes(vevaviId, groupIds).map(({ id, data }) => ({
+            nodeId: id,
+            data: { ...data, collapsed: collapsed.get(id), openLayer: undefined },
+          })),
         );
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
         const openedIds = groupIds.filter((groupId) => !collapsed.get(groupId));
         const shownIds = documents.listActiveGroupMembers(vevaviId, openedIds).map(({ id }) => id);
-        const raisedIds = layOnTop(documents, vevaviId, { nodeIds: shownIds });
+        const raisedIds = layOnTop(documents, vevaviId, { nodeIds: [...openedIds, ...shownIds] });
         return changedVevaviNodeUpserts(documents, vevaviId, [...groupIds, ...changedNodeIds, ...raisedIds]);
       },
     });

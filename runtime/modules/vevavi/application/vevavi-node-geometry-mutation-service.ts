@@ -142,8 +142,8 @@ export class VevaviNodeGeometryMutationService {
           () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
           (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),
         );
-        const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: [nodeId], before: [node!] });
         const joinedIds = isByAgent ? [] : this.#joinFrame(vevaviId, nodeId);
+        const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: [nodeId], before: [node!] });
         return [
           ...vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds, ...raisedIds]),
           ...changedVevaviNodeUpserts(documents, vevaviId, joinedIds),
