@@ -384,20 +384,22 @@ it('gives everything cards of their own when the one that asked is gone', async 
   expect(canvas().edges.map(({ source, target }) => [source, target])).toEqual(nodeIds.map((id) => [note, id]));
 });
 
-it('brings a draft back from the trash for what was ordered for it, so that undo never offers it empty', async () => {
-  const { services, vevaviId, draft, picture, canvas, deliver } = openStudio();
-  services.vevaviNodeTrash.remove(vevaviId, [draft]);
-  const { nodeIds } = await deliver([picture('one')], { targetNodeId: draft, externalExecutionId: 'order' });
-  expect(nodeIds).toEqual([draft]);
-  const shown = () => canvas().nodes.find(({ id }) => id === draft)?.data.items?.length;
-  expect(shown()).toBe(1);
-  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
-  expect(shown()).toBe(1);
-  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
-  expect(shown()).toBeUndefined();
-  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
-  expect(shown()).toBe(1);
-});
+it.each(['removed', 'undone'])(
+  'brings back a draft that was %s for what was ordered for it, and undo leaves it',
+  async (how) => {
+    const { services, vevaviId, draft, picture, canvas, deliver } = openStudio();
+    const undo = () => services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+    if (how === 'removed') services.vevaviNodeTrash.remove(vevaviId, [draft]);
+    else undo();
+    const { nodeIds } = await deliver([picture('one')], { targetNodeId: draft, externalExecutionId: 'order' });
+    expect(nodeIds).toEqual([draft]);
+    const shown = () => canvas().nodes.find(({ id }) => id === draft)?.data.items?.length;
+    expect(shown()).toBe(1);
+    expect(undo()).toMatchObject({ isUnseen: true });
+    undo();
+    expect(shown()).toBe(1);
+  },
+);
 
 it('puts a picture beside a card on which somebody has written meanwhile', async () => {
   const { services, vevaviId, draft, picture, canvas, deliver } = openStudio();

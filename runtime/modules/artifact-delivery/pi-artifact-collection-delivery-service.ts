@@ -153,7 +153,7 @@ export class PiArtifactCollectionDeliveryService {
       const draftId = this.#findTrashedDraft(host.getVevaviId(sessionId), options);
       if (!draftId) return put();
       const putBack = () => {
-        this.#deps.trashRestore.restore(sessionId, [draftId]);
+        this.#deps.trashRestore.restore(sessionId, [draftId], { isByItself: true });
         return put();
       };
       return this.#deps.revisions.asAgent(() => this.#deps.unitOfWork.run(putBack));

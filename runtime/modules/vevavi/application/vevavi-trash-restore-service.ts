@@ -49,8 +49,15 @@ export class VevaviTrashRestoreService {
     this.#deps = deps;
   }
 
-  /** All of them or none. A group comes back alone, unless its members are named too. */
-  restore(sessionOrVevaviId: string, nodeIds: readonly string[]): { restoredNodeIds: string[] } {
+  /**
+   * All of them or none. A group comes back alone, unless its members are named too. Undo does not take away again what has
+   * come back by itself.
+   */
+  restore(
+    sessionOrVevaviId: string,
+    nodeIds: readonly string[],
+    { isByItself = false } = {},
+  ): { restoredNodeIds: string[] } {
     const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const requestedIds = [...new Set(nodeIds)];
@@ -64,7 +71,9 @@ export class VevaviTrashRestoreService {
       vevaviId,
       read: () => ({ nodes: [...active, ...trashed] }),
       plan: (document) => document.restoreNodes(requestedIds),
-      reason: (plan) => host.copy('vevavi.reason.restoreTrashNodes', { count: plan.nodeIds.length }),
+      reason: isByItself
+        ? undefined
+        : (plan) => host.copy('vevavi.reason.restoreTrashNodes', { count: plan.nodeIds.length }),
       write: (_plan, { moveFiles }) => {
         moveFiles(files.moves);
         const positions = restoredPositions(active, trashed);
