@@ -10,19 +10,17 @@ const selection = (...cards: { title: string; description: string; assets?: obje
   const request = { contextVersion: 'ambrel.vevavi-request.v2', request: { scope: 'main' }, inputs };
   return `\n\n[AMBREL_VEVAVI_REQUEST]\n${JSON.stringify(request)}\n[/AMBREL_VEVAVI_REQUEST]`;
 };
-const promptOf = (canvas: PracticeCanvas) =>
-  canvas.turns
-    .flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []))
-    .findLast(({ name }) => name === 'ambrel_cli')?.arguments;
+const callsOf = ({ turns }: PracticeCanvas) => turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
+const promptOf = (canvas: PracticeCanvas) => callsOf(canvas).findLast(({ name }) => name === 'ambrel_cli')?.arguments;
 /** The steps of all plans that the user was asked about. */
-const formsOf = (canvas: PracticeCanvas) =>
-  canvas.turns.flatMap((turn) =>
-    turn.role === 'assistant' ? turn.calls.flatMap((call) => records(call.arguments.steps)) : [],
-  );
+const formsOf = (canvas: PracticeCanvas) => callsOf(canvas).flatMap((call) => records(call.arguments.steps));
 const titleRequest = '\n\n[AMBREL_SESSION_TITLE_REQUEST]\nrefine=true\n[/AMBREL_SESSION_TITLE_REQUEST]';
 
 /** Pictures of a real model, which can show whatever was asked for. */
 const ofModel = { ...illustrator, canChange: () => true, unknownIn: () => undefined };
+/** One whose user has everything made at once. */
+const automaticCanvas = (pictures = illustrator) =>
+  Object.assign(new PracticeCanvas(), { pictures, answer: { executionMode: 'automatic', values: {} } });
 
 describe('a board of ideas', () => {
   it.each([
@@ -413,7 +411,7 @@ describe('other wishes', () => {
     canvas.add({ title: 'Look', text: '**Warm**\n- *calm*\n\n| who | what |\n|---|:-:|\n| Mei | tea |' });
     expect(canvas.say(wish)).toBe(answer);
     expect(canvas.calls).toEqual(['vevavi_inspect', 'bash', 'project_file_publish']);
-    const [, bash] = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
+    const [, bash] = callsOf(canvas);
     expect(bash?.arguments.command).toContain(`src="../Ona'\\''s%20boat.png"`);
     expect(bash?.arguments.command).toContain('<p>A &#38; B</p>');
     expect(bash?.arguments.command).toContain(
@@ -427,8 +425,9 @@ describe('other wishes', () => {
     for (let x = 0; x < 24_000; x += 300) canvas.add({ x, title: `Bowl ${x}`, items });
     canvas.add({ x: 600, y: 184, title: '28 euros' });
     canvas.say('Make a web page');
-    const calls = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
-    const pieces = calls.flatMap(({ arguments: { command } }) => /(?<=printf %s ').*(?=' >)/s.exec(`${command}`) ?? []);
+    const pieces = callsOf(canvas).flatMap(
+      ({ arguments: { command } }) => /(?<=printf %s ').*(?=' >)/s.exec(`${command}`) ?? [],
+    );
     expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(11_000);
     expect(pieces.join('').match(/<img /g)).toHaveLength(80);
     expect(pieces.join('')).toContain('<figcaption>Bowl 600</figcaption><p>28 euros</p></figure>');
@@ -488,8 +487,7 @@ describe('other wishes', () => {
     ['/skill:edit-image Make it night', 'qwen-image-edit'],
     ['Create a genuine new camera view of the same subject: Right 30°.', 'qwen-image-edit'],
   ])('goes by the selected picture: %s', (wish, model) => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     const assets = [{ kind: 'image', assetVersionId: 'v1' }];
     expect(canvas.say(wish + selection({ title: 'Sea', description: '', assets }))).toContain('on the canvas');
     const prompt = wish.replace(/^\/\S+ /, '');
@@ -515,8 +513,7 @@ describe('other wishes', () => {
     '把它变成动画',
     '把猫的照片做成短视频',
   ])('makes a clip of the selected picture: %s', (wish) => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.say('Draw a dog');
     const assets = [{ kind: 'image', assetVersionId: 'v1' }];
     canvas.say(wish + selection({ title: 'Cat', description: 'a cat', assets }).replace('"n1"', '"other"'));
@@ -581,9 +578,7 @@ describe('other wishes', () => {
     [['Draw a poster for a tea house', 'Write a poem about autumn', 'Make it shorter'], 1],
     [['Write a story about a fox, then translate it into French'], 0],
   ])('changes words in a picture, and no others: %j', (talk, pictures) => {
-    const canvas = new PracticeCanvas();
-    canvas.pictures = ofModel;
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas(ofModel);
     const answer = talk.map((words) => canvas.say(words)).at(-1);
     expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(pictures);
     if (pictures < 2) expect(answer).toMatch(/double-click its card|双击节点/);
@@ -600,8 +595,7 @@ describe('other wishes', () => {
     ['画一只猫', '这张图片有点像我家的狗', /^这个我改不了/],
     ['画一只猫', '把标题改成春茶', /^这个我改不了/],
   ])('sells no change that nobody can make: %s, %s', (wish, change, answer) => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.say(wish);
     expect(canvas.say(change)).toMatch(answer);
     canvas.pictures = forwardedPictures('http://localhost');
@@ -616,17 +610,14 @@ describe('other wishes', () => {
     ['画一只猫', '换个话题', 1],
     ['Zeichne eine Katze', 'Mach mal Pause', 1],
   ])('has a model of the user change only what the words call by its name: %s, %s', (wish, change, paid) => {
-    const canvas = new PracticeCanvas();
-    canvas.pictures = forwardedPictures('http://localhost');
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas(forwardedPictures('http://localhost'));
     canvas.say(wish);
     canvas.say(change);
     expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(paid);
   });
 
   it('knows what has come into a picture since it was drawn', () => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     for (const words of ['Draw a cat', 'add a dog', 'put it on the beach', 'make the dog black']) canvas.say(words);
     expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(4);
   });
@@ -642,8 +633,7 @@ describe('other wishes', () => {
     ['add a red balloon', 1],
     ['make it warmer', 1],
   ])('sells only such changes of a photo as need no knowledge of what it shows: %s', (change, paid) => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     const assets = [{ kind: 'image', assetVersionId: 'v1' }];
     canvas.say(change + selection({ title: 'IMG_2041', description: '', assets }));
     expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(paid);
@@ -754,7 +744,7 @@ describe('other wishes', () => {
   ])('offers the shape that such a picture has: %s', (wish, shape) => {
     const canvas = new PracticeCanvas();
     canvas.say(wish);
-    const [form] = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
+    const [form] = callsOf(canvas);
     const fields = records(records(form?.arguments.steps)[0]?.fields);
     expect(fields.find(({ id }) => id === 'aspect-ratio')?.value).toBe(shape);
   });
@@ -873,8 +863,7 @@ describe('in a conversation', () => {
     ['make it blue', 'make it blue'],
     ['draw a cat', 'a cat'],
   ])('makes what was said while the last picture was made: %s', (words, prompt) => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.interruptions.set(3, `[USER_STEERING]\n${words}\n[/USER_STEERING]`);
     expect(canvas.say('Draw a boat')).toContain('picture is on the canvas');
     expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(2);
@@ -924,9 +913,7 @@ describe('in a conversation', () => {
     [['5 ideas for a tea house', 'The second one', 'a picture'], 'a tea house, the mood'],
     [['给茶馆想5个点子', '我们继续第三个', '图片'], '茶馆，开场'],
   ])('pays for no picture of something else than was meant: %j', (talk, prompt) => {
-    const canvas = new PracticeCanvas();
-    canvas.pictures = ofModel;
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas(ofModel);
     for (const words of talk) canvas.say(words);
     expect(promptOf(canvas)).toMatchObject({ args: ['z-image', '--prompt', prompt] });
   });
@@ -940,19 +927,17 @@ describe('in a conversation', () => {
     ['换成狗', ['a boat', 'a boat'], 'a boat'],
     ['no', ['a boat'], undefined],
   ])('pays for nothing by what is said to a plan, but changes the plan: %s', (message, plans, paid) => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.replies.push(message);
     canvas.say('Draw a boat');
-    const calls = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
+    const calls = callsOf(canvas);
     const asked = calls.flatMap(({ arguments: { steps } }) => records(steps).map(({ prompt }) => prompt));
     expect(asked).toEqual(plans);
     expect(promptOf(canvas)?.args).toEqual(paid && ['z-image', '--prompt', paid]);
   });
 
   it('asks again before it pays when it goes on after a stop', () => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.interruptions.set(2, 'go on');
     expect(canvas.say('Draw a boat')).toContain('picture is on the canvas');
     const ask = 'request_user_interaction';
@@ -1005,9 +990,7 @@ describe('in a conversation', () => {
     [['Draw a cat', 'Draw a boat'], 'Turn the first picture into night', 'qwen-image-edit', undefined, ['n1']],
     [['Zeichne eine Katze', 'Zeichne ein Boot'], 'Mach das erste Bild blau', 'qwen-image-edit', undefined, ['n1']],
   ])('after %j, “%s” pays for what was meant', (talk, wish, model, prompt, sources) => {
-    const canvas = new PracticeCanvas();
-    canvas.pictures = ofModel;
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas(ofModel);
     for (const words of [...talk, wish]) canvas.say(words);
     expect(promptOf(canvas)).toMatchObject({ args: expect.arrayContaining([model, prompt ?? wish]) });
     expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(talk.length + 1);
@@ -1025,8 +1008,7 @@ describe('in a conversation', () => {
     '撤消',
     '嗯嗯',
   ])('pays for nothing: %s', (words) => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.say('画一只猫');
     canvas.calls.length = 0;
     expect(canvas.say(words)).not.toContain('你想要哪一个');
@@ -1034,8 +1016,7 @@ describe('in a conversation', () => {
   });
 
   it('knows what “it” is, and which picture is meant', () => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.say('Draw a lighthouse');
     expect(canvas.say('Make the sky red')).toContain('picture is on the canvas');
     expect(promptOf(canvas)).toMatchObject({ assetVersionIds: ['version of n1'], sourceNodeIds: ['n1'] });
@@ -1055,8 +1036,7 @@ describe('in a conversation', () => {
     ['做一个关于面包师的分镜', '为镜头 3 画一张图', '镜头 1', '现在看清了面包师，完整而安静。'],
     ['做一个关于面包师的分镜', '画镜头3', '再画镜头1', '现在看清了面包师，完整而安静。'],
   ])('%s: draws what a shot is to show, in the shape of a film', (film, wish, other, prompt) => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.say(film);
     canvas.say(wish);
     expect(canvas.cards.at(-1)?.title).toMatch(/^3 · /);
@@ -1079,8 +1059,7 @@ describe('in a conversation', () => {
     ['Do a storyboard of a baker', 'Change shot 3: ', 'A gull that steals a roll', 'A picture of the third shot'],
     ['做一个关于面包师的分镜', '把第三个镜头换成', '一只偷面包的海鸥', '为第三个镜头画一张图'],
   ])('%s: draws a shot as it has been rewritten', (film, change, seen, wish) => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.say(film);
     canvas.say(change + seen.charAt(0).toLowerCase() + seen.slice(1));
     const card = canvas.cards[4]!;
@@ -1094,8 +1073,7 @@ describe('in a conversation', () => {
   });
 
   it('finds the shots of an earlier conversation, and pays for none that is not there', () => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.say('A storyboard about a baker');
     canvas.turns.length = 0;
     canvas.say('A picture of shot 3');
@@ -1115,17 +1093,14 @@ describe('in a conversation', () => {
     ['Make three variations', 'z-image', 'a teapot'],
     ['Animate the picture', 'grok-imagine-video', 'a teapot'],
   ])('“%s” is about the picture just made', (wish, model, prompt) => {
-    const canvas = new PracticeCanvas();
-    canvas.pictures = ofModel;
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas(ofModel);
     canvas.say('Draw a teapot');
     canvas.say(wish);
     expect(promptOf(canvas)).toMatchObject({ args: expect.arrayContaining([model, '--prompt', prompt]) });
   });
 
   it('says how a page can be changed, in place of changing an earlier picture', () => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.say('Draw a boat');
     canvas.say('Make a landing page for our tea house “Rain & Leaf” with these pictures');
     expect(canvas.say('Change the headline to “Come in”')).toMatch(/^I cannot change a page/);
@@ -1134,8 +1109,7 @@ describe('in a conversation', () => {
   });
 
   it('says in plain words that points are missing', () => {
-    const canvas = new PracticeCanvas();
-    canvas.answer = { executionMode: 'automatic', values: {} };
+    const canvas = automaticCanvas();
     canvas.answers.set('ambrel_cli', 'Ambrel API request failed (code=INSUFFICIENT_QUOTA, status=402)');
     expect(canvas.say('Draw a boat')).toMatch(/^You have too few points left/);
     const refusal = 'Ambrel API request failed (code=X, status=400, retryable=false): Not this. (ambrel_invalid_input)';

@@ -18,10 +18,7 @@ const fileEnding = /\.\w{3,4}$/;
 /** What Markdown writes before a line or around words. */
 const marks = /^(?:#+|[-*]) |\*+/gm;
 
-interface PageContent {
-  pictures: { path: string; caption: string; notes: string[] }[];
-  notes: string[];
-}
+type PageContent = ReturnType<typeof contentOf>;
 
 /** Shows the selected cards, or all of them, on a page of their own, and puts that on the canvas. */
 export function makePage(task: Task): ChatPart[] {
@@ -50,7 +47,7 @@ export function makePage(task: Task): ChatPart[] {
   return callTool(task, tools.publish, { projectRelativePath: file, title }) ?? otherwise;
 }
 
-function contentOf(cards: Record<string, unknown>[], selection: readonly CardInput[]): PageContent {
+function contentOf(cards: Record<string, unknown>[], selection: readonly CardInput[]) {
   const pictures = cards.flatMap((card) =>
     records(card.items).flatMap(({ kind, projectFile }) => {
       const path = textMember(projectFile, 'projectRelativePath');
