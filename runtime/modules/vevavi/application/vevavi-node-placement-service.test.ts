@@ -45,6 +45,17 @@ it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: num
   ['beside what has fewer sources', [a, b, card('c', 500, 0)], ['a→c'], ['a', 'b'], [364, 151]],
   ['right of everything when its source is a group', [a, { id: 'group', kind: 'group' }], [], 'group', [364, 100]],
   ['right of a group that is alone', [{ id: 'group', kind: 'group', y: 7 }], [], [], [364, 7]],
+  [
+    'beside the collapsed group that hides its source',
+    [
+      { id: 'group', kind: 'group', x: 20, y: 30, data: { width: 2_000, height: 900, collapsed: true } },
+      { ...card('hidden', 1_500, 500), groupId: 'group' },
+      { ...card('hidden too', 100, 100), groupId: 'group' },
+    ],
+    [],
+    'hidden',
+    [264, 30],
+  ],
   ['clear of a card beside its source', [a, card('c', 450, 100)], [], 'a', [364, 248]],
   ['clear of a group beside its source', [a, frame], [], 'a', [364, 348]],
 ])('places a new node %s', (_case, nodes, edges, sourceNodeIds, [x, y]) => {

@@ -154,7 +154,7 @@ export class VevaviNodePlacementService {
     const { nodes } = canvas;
     const first = canvas.cards.find(({ id }) => id === firstNodeId);
     // Out of its group it would not go by itself.
-    if (!first || (index === 0 && first.groupId)) return first && { x: first.x, y: first.y };
+    if (!first || (index === 0 && first.groupId)) return first && cornerOf(nodes.find(({ id }) => id === firstNodeId)!);
     const pieceCorners = pieceCards(pieces);
     const [firstCard, card] = [pieceCorners[0]!, pieceCorners[index]!];
     const cards = canvas.cards.filter(({ id }) => index > 0 || id !== firstNodeId);
@@ -233,19 +233,22 @@ export class VevaviNodePlacementService {
 
   /**
    * Groups only count while there is nothing else: a new node belongs beside content, not beside a frame. Cards of agent
-   * work do not count, because nobody sees them.
+   * work do not count, because nobody sees them. The members of a collapsed group are where that is.
    */
   #cards(vevaviId: string, nodes: readonly VevaviDocumentNode[]): Card[] {
     const shown = nodes.filter(({ kind }) => kind !== 'operation');
     const content = shown.filter(({ kind }) => kind !== 'group');
     const counted = content.length > 0 ? content : shown;
     const measuredSizes = this.#deps.measurements.sizesFor(vevaviId, counted);
+    const collapsed = collapsedGroups(nodes);
+    const frames = new Map(nodes.filter(({ id }) => collapsed.has(id)).map((group) => [group.id, groupBounds(group)]));
     return counted.map((node) => ({
       id: node.id,
       groupId: node.groupId,
       x: node.x,
       y: node.y,
       ...resolveVevaviNodeSize(node, measuredSizes),
+      ...frames.get(node.groupId ?? ''),
     }));
   }
 }
