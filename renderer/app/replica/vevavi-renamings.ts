@@ -13,7 +13,7 @@ export async function renameVevavi(
 ): Promise<boolean> {
   const from = getState().snapshot?.canvases.find(({ id }) => id === vevaviId)?.title;
   const isDone = Boolean(await invoke({ type: 'vevavi.rename', vevaviId, title: to }));
-  if (isDone && from !== undefined) {
+  if (isDone && from !== undefined && from !== to) {
     renamings.push({ vevaviId, from, to, takenBackBy, createdAt: new Date().toISOString() });
   }
   return isDone;

@@ -22,6 +22,7 @@ export function VevaviRow({
   hidden,
   menuOpen,
   onSelect,
+  onRename,
   onOpenMenu,
   onCloseMenu,
 }: {
@@ -33,6 +34,7 @@ export function VevaviRow({
   hidden: boolean;
   menuOpen: boolean;
   onSelect(): void;
+  onRename(): void;
   onOpenMenu(place: Point): void;
   onCloseMenu(): void;
 }): ReactNode {
@@ -63,6 +65,7 @@ export function VevaviRow({
         aria-label={name}
         title={name}
         onClick={onSelect}
+        onDoubleClick={onRename}
       >
         <StateMark state={state} />
         <span className="cut" lang={textLanguage(title)}>
