@@ -11,6 +11,7 @@ const longestName = 80;
 export function InlineRename({
   name,
   written,
+  proposed = name,
   label,
   icon,
   className,
@@ -20,6 +21,8 @@ export function InlineRename({
   name: string;
   /** What the user has typed already. */
   written?: string;
+  /** Stands there in place of the name. */
+  proposed?: string;
   label: string;
   icon: IconName;
   className: string;
@@ -73,7 +76,7 @@ export function InlineRename({
         className="input"
         dir="auto"
         aria-label={label}
-        defaultValue={name}
+        defaultValue={proposed}
         maxLength={longestName}
         onFocus={(event) => event.currentTarget.select()}
         onBlur={() => end(true)}

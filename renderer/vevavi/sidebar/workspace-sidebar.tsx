@@ -53,7 +53,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
   const titleOf = ({ title }: Vevavi) => shownVevaviTitle(title, props.projectName, t);
   const [profileOpen, setProfileOpen] = useState(false);
   const [menu, setMenu] = useState<{ vevavi: Vevavi; place: Point }>();
-  const [renamed, setRenamed] = useState<Vevavi & { written?: string }>();
+  const [renamed, setRenamed] = useState<Vevavi & { written?: string; proposed?: string }>();
   /** What the user has typed for nothing stands in the field the next time. */
   const [refused, setRefused] = useState<{ id: string; title: string }>();
   const [deleted, setDeleted] = useState<Vevavi>();
@@ -74,13 +74,6 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
   const openMenu = (vevavi: Vevavi, place: Point) => {
     setProfileOpen(false);
     setMenu({ vevavi, place });
-  };
-  const rename = async (vevavi: Vevavi) => {
-    const state = listed.find((entry) => entry.vevavi.id === vevavi.id)?.state;
-    const mayBeRefused = state !== 'idle' && state !== 'completed';
-    // Given its own name again, a canvas that cannot be renamed now says so before anybody has typed another one.
-    if (mayBeRefused && !(await props.onRenameVevavi(vevavi.id, vevavi.title))) return;
-    setRenamed({ ...vevavi, written: refused?.id === vevavi.id ? refused.title : undefined });
   };
 
   return (
@@ -123,7 +116,6 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
                 hidden={renaming}
                 menuOpen={menu?.vevavi.id === vevavi.id}
                 onSelect={() => props.onSelectVevavi(vevavi.id)}
-                onRename={() => void rename(vevavi)}
                 onOpenMenu={(place) => openMenu(vevavi, place)}
                 onCloseMenu={closeMenu}
               />
@@ -134,6 +126,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
                   label={t('sidebar.vevaviName')}
                   name={renamed.title}
                   written={renamed.written}
+                  proposed={renamed.proposed}
                   onRename={async (title) => {
                     const isDone = await props.onRenameVevavi(vevavi.id, title);
                     setRefused(isDone ? undefined : { id: vevavi.id, title });
@@ -194,7 +187,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
             place={place}
             phase={phase}
             onClose={closeMenu}
-            onRename={() => void rename(vevavi)}
+            onRename={() => setRenamed({ ...vevavi, proposed: refused?.id === vevavi.id ? refused.title : undefined })}
             onDelete={() => setDeleted(vevavi)}
           />
         )}
