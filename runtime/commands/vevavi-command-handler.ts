@@ -76,7 +76,7 @@ function countingActions({ services }: VevaviCommandDependencies) {
     }),
     'vevavi.undo'({ sessionId }) {
       const undone = revisions.restoreLatest(sessionId, 'undo');
-      return undone.restored && undone.isUnseen ? { isUnseen: true } : {};
+      return undone.restored && undone.keepsContent ? { keepsContent: true } : {};
     },
     'vevavi.redo': ({ sessionId }) => void revisions.restoreLatest(sessionId, 'redo'),
     'vevavi.history.restore': ({ sessionId, revisionId, direction }) =>

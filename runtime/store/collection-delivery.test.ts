@@ -81,7 +81,7 @@ it('lets the second undo go on to the step before, as the first one says that a 
   measure(144, 144);
   await deliver([picture('one')], { targetNodeId: draft });
   measure(117, 155);
-  expect(services.vevaviRevisions.restoreLatest(vevaviId, 'undo')).toMatchObject({ isUnseen: true });
+  expect(services.vevaviRevisions.restoreLatest(vevaviId, 'undo')).toMatchObject({ keepsContent: true });
   expect(card().position).toEqual({ x: 700, y: 300 });
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(card().position).not.toEqual({ x: 700, y: 300 });
@@ -395,7 +395,7 @@ it.each(['removed', 'undone'])(
     expect(nodeIds).toEqual([draft]);
     const shown = () => canvas().nodes.find(({ id }) => id === draft)?.data.items?.length;
     expect(shown()).toBe(1);
-    expect(undo()).toMatchObject({ isUnseen: true });
+    expect(undo()).toMatchObject({ keepsContent: true });
     undo();
     expect(shown()).toBe(1);
   },

@@ -40,6 +40,6 @@ export interface RuntimeCommandCompleted {
   unreadNames?: string[];
   /** What the user had written to an agent that they have stopped, and it has not heard. */
   unheardTexts?: string[];
-  /** Undo has left the canvas as it was, because what was generated stays. */
-  isUnseen?: boolean;
+  /** Undo has left what was generated on its card. */
+  keepsContent?: boolean;
 }

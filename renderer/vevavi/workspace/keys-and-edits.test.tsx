@@ -46,7 +46,7 @@ test('an undo of which nothing is to be seen says what has become of it', async 
   const far = { position: { x: 50_000, y: 0 }, data: { title: 'Lamps' } };
   const page = await open([...nodes, sampleNode({ id: 'far', ...far })]);
   let toRevision = 1;
-  const undo = async (removedIds: string[], answer?: { isUnseen: true }) => {
+  const undo = async (removedIds: string[], answer?: { keepsContent: true }) => {
     page.desktop.answerCommand('vevavi.undo', () => {
       const vevaviHistory = { undoAvailable: true, redoAvailable: false, entries: [] };
       const value = { vevaviId: 'vevavi-1', fromRevision: toRevision, toRevision: ++toRevision };
@@ -59,7 +59,7 @@ test('an undo of which nothing is to be seen says what has become of it', async 
     return page.container.querySelector('.stage__notice')?.textContent;
   };
   expect(await undo(['b'])).toBeUndefined();
-  expect(await undo([], { isUnseen: true })).toContain('What was generated stays');
+  expect(await undo([], { keepsContent: true })).toContain('What was generated stays');
   expect(await undo(['far'])).toBe('“Lamps” was removed, out of sight.');
   await page.mouse('pointerdown', page.card('a'), { x: 10, y: 10 });
   expect(page.container.querySelector('.stage__notice')).toBeNull();

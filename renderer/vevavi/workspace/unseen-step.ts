@@ -11,7 +11,7 @@ const mostTitles = 3;
  */
 export async function tellUnseenStep(
   context: VevaviContext,
-  /** Answers whether the runtime has left the canvas as it was. */
+  /** Answers whether undo has left what was generated. */
   take: () => Promise<boolean | undefined>,
 ): Promise<void> {
   const { conversation: before, flow, stage, view, t } = context;

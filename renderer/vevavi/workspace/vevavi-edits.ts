@@ -27,14 +27,14 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   await geometry.settled();
   if (await takeBackRenaming(context.replica, direction)) return;
   await tellUnseenStep(context, async () => {
-    let isUnseen: boolean | undefined;
+    let keepsContent: boolean | undefined;
     await showStep(context, direction, async (sessionId) => {
       const command = { type: `vevavi.${direction}`, sessionId } as const;
       const move = ownMoves.next(direction);
       if (move) await ownMoves.make(move, () => geometry.send([command], move.to));
-      else isUnseen = (await invoke(command))?.isUnseen;
+      else keepsContent = (await invoke(command))?.keepsContent;
     });
-    return isUnseen;
+    return keepsContent;
   });
 }
 

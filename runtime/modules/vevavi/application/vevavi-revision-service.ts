@@ -53,17 +53,18 @@ export class VevaviRevisionService {
    * One step of undo or redo. What changes nothing is gone over, before it and after it, because nobody would see a
    * difference: a picture that was paid for stays in the card that it has filled, and a card in the trash cannot go there
    * again. Undo that has left such a picture ends before the next step that would be seen, so that the user hears of it first:
-   * then it answers that it `isUnseen`.
+   * then it answers that it `keepsContent`.
    */
   restoreLatest(
     sessionOrVevaviId: string,
     direction: VevaviHistoryDirection,
-  ): { restored: false } | { restored: true; reason: string; direction: VevaviHistoryDirection; isUnseen?: true } {
+  ): { restored: false } | { restored: true; reason: string; direction: VevaviHistoryDirection; keepsContent?: true } {
     const { history, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     let reason: string | undefined;
     let isStep = false;
     let hasLeftContent = false;
+    let keepsContent = false;
     // After a step, only what undo has left on its card before can have steps that change nothing.
     while (!isStep || this.#toldRevisionIds.size > 0) {
       const target = history.findLatest(vevaviId, direction);
@@ -77,9 +78,12 @@ export class VevaviRevisionService {
         takeFromStack: () => history.deleteById(target.id),
         conflict: 'Vevavi History stack changed; retry the operation',
       };
-      const isTaken =
-        this.#showEarlierMedia(sessionOrVevaviId, direction, target) || this.#restore(vevaviId, direction, steps);
+      const isExchanged = this.#showEarlierMedia(sessionOrVevaviId, direction, target);
+      const isTaken = isExchanged || this.#restore(vevaviId, direction, steps);
       if (!isStep) reason = target.reason;
+      // Of the step that has filled a card, undo takes back no more than its relations.
+      const filledWith = isDifference(target.step) ? Object.values(target.step.rewrittenTexts) : [];
+      keepsContent ||= !isExchanged && staying.some((revisionId) => filledWith.includes(revisionId));
       if (!isTaken && staying.length > 0) {
         hasLeftContent = true;
         for (const revisionId of staying) this.#toldRevisionIds.add(revisionId);
@@ -88,7 +92,7 @@ export class VevaviRevisionService {
     }
     return reason === undefined
       ? { restored: false }
-      : { restored: true, reason, direction, ...(!isStep && { isUnseen: true }) };
+      : { restored: true, reason, direction, ...((keepsContent || !isStep) && { keepsContent: true }) };
   }
 
   /** Every step up to the named one. */
