@@ -141,7 +141,8 @@ function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
       })
     : {};
   useLayoutEffect(() => {
-    if (!isMoving) chosen.current = { at, size, bars: places };
+    // A card that was moved or resized by hand has its bars placed anew.
+    if (!isMoving) chosen.current = { at: isDragged ? undefined : at, size, bars: places };
   });
   // They would lie over where the card is to go.
   return isDragged ? {} : places;
