@@ -23,7 +23,7 @@ function openSidebar(change: Partial<ComponentProps<typeof WorkspaceSidebar>> = 
     onBack: vi.fn(),
     onSelectVevavi: vi.fn(),
     onCreateVevavi: vi.fn(async () => canvases[3]),
-    onRenameVevavi: vi.fn(async () => true),
+    onRenameVevavi: vi.fn(async (_vevaviId: string, _title: string) => true),
     onDeleteVevavi: vi.fn(),
     onFetchPaidResults: vi.fn(),
   };
@@ -158,11 +158,22 @@ test('a canvas is renamed from its menu, and deleted only after a question', asy
     if (written) await user.write('Vevavi name', written);
     await user.submit();
   };
+  // An agent is at work there, which is said before anybody types.
   onRenameVevavi.mockResolvedValueOnce(false);
+  await user.press('Manage canvas: A');
+  await user.press('Rename');
+  expect(container.querySelector('.vevavi-row--rename')).toBeNull();
+  // It is done, but begins anew while the user types.
+  onRenameVevavi.mockResolvedValueOnce(true).mockResolvedValueOnce(false);
   await rename('Summer');
-  // The agent that was at work there is done.
   await rename();
-  expect(onRenameVevavi.mock.calls.slice(1)).toEqual(Array(2).fill(['A', 'Summer']));
+  const names = onRenameVevavi.mock.calls.slice(1).map(([, name]) => name);
+  expect(names).toEqual(['A', 'A', 'Summer', 'A', 'Summer']);
+
+  const row = container.querySelector('.vevavi-row__open[aria-label="B"]')!;
+  await act(async () => void row.dispatchEvent(new MouseEvent('dblclick', { bubbles: true })));
+  expect(container.querySelector<HTMLInputElement>('.vevavi-row--rename input')?.value).toBe('B');
+  await user.submit();
 
   await user.press('Manage canvas: D');
   await user.press('Delete');

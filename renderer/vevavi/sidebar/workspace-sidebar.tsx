@@ -75,6 +75,13 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
     setProfileOpen(false);
     setMenu({ vevavi, place });
   };
+  const rename = async (vevavi: Vevavi) => {
+    const state = listed.find((entry) => entry.vevavi.id === vevavi.id)?.state;
+    const mayBeRefused = state !== 'idle' && state !== 'completed';
+    // Given its own name again, a canvas that cannot be renamed now says so before anybody has typed another one.
+    if (mayBeRefused && !(await props.onRenameVevavi(vevavi.id, vevavi.title))) return;
+    setRenamed({ ...vevavi, proposed: refused?.id === vevavi.id ? refused.title : undefined });
+  };
 
   return (
     <aside className="sidebar">
@@ -116,6 +123,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
                 hidden={renaming}
                 menuOpen={menu?.vevavi.id === vevavi.id}
                 onSelect={() => props.onSelectVevavi(vevavi.id)}
+                onRename={() => void rename(vevavi)}
                 onOpenMenu={(place) => openMenu(vevavi, place)}
                 onCloseMenu={closeMenu}
               />
@@ -187,7 +195,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
             place={place}
             phase={phase}
             onClose={closeMenu}
-            onRename={() => setRenamed({ ...vevavi, proposed: refused?.id === vevavi.id ? refused.title : undefined })}
+            onRename={() => void rename(vevavi)}
             onDelete={() => setDeleted(vevavi)}
           />
         )}
