@@ -44,6 +44,10 @@ export const directGenerationMessages = {
   'directGeneration.without.text': ['不含 {{count}} 段文字', 'Without {{count}} {{count:text|texts}}'],
   'directGeneration.waitingForUpstream': ['等待上一步生成完成', 'Waiting for the step before'],
   'directGeneration.failed': ['生成失败，请检查输入后重试。', 'Generation failed. Check your input and try again.'],
+  'directGeneration.stopped': [
+    '已停止。如果订单此前已送达，仍会计费。',
+    'Stopped. If the order had already arrived, it is charged.',
+  ],
   'directGeneration.notHereYet': ['已付费，尚未取回', 'Paid for, not here yet'],
   'directGeneration.mayCostTwice': [
     '上一次下单是否送达还不清楚。如果已送达，也会计费。',

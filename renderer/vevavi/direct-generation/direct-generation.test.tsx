@@ -392,6 +392,12 @@ test('what was stopped but paid for is fetched with a button, whatever is writte
   expect(onGenerate).not.toHaveBeenCalled();
 });
 
+test('what the user has stopped has not failed, whether or not the order has arrived', () => {
+  const { text } = show({ generationRun: run('cancelled', 1), openOrder: 'uncertain' });
+  expect(text()).toContain('Stopped. If the order had already arrived, it is charged.');
+  expect(document.querySelector('.is-failed')).toBeNull();
+});
+
 test('a part that could not be made is told of, with the reason', async () => {
   const output = { artifactCount: 2, notMade: { count: 2, reasons: ['Refused by the safety filter'] } };
   const step = { toolName: 'ambrel.cli.execute', toolCallId: 'direct-image-1', status: 'completed', output };

@@ -201,7 +201,10 @@ export function DirectGenerationFailureStrip({
   const lastWord = failure && saysLast ? orderCopy(run.order!, t) : undefined;
   const partlyMade = run?.status === 'completed' ? partlyMadeBy(run) : undefined;
   // Also after a restart, when the run says nothing of it any more.
-  if (openOrder === 'uncertain') return <OrderStrip isFailed {...orderCopy({ is: 'uncertain' }, t)} />;
+  if (openOrder === 'uncertain') {
+    if (run?.status === 'cancelled') return <OrderStrip icon="pause" message={t('directGeneration.stopped')} />;
+    return <OrderStrip isFailed {...orderCopy({ is: 'uncertain' }, t)} />;
+  }
   if (partlyMade && !isFetchable) {
     const { arrived, ordered, reasons } = partlyMade;
     return <OrderStrip message={[t('directGeneration.partlyMade', { arrived, ordered }), ...reasons].join(' ')} />;
