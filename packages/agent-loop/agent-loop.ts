@@ -62,7 +62,7 @@ export class AgentLoop {
     if (calls.length > 0) {
       // Loaded with the first call: its check of arguments would hold up the start of the process.
       const { executeToolCalls } = await import('./tool-execution.js');
-      const run = { tools, context: { cwd, model }, signal, abandoned, isStoppedForGood, record, emit };
+      const run = { tools, context: { cwd, model, calls }, signal, abandoned, isStoppedForGood, record, emit };
       await executeToolCalls(calls, run);
     }
     if (signal.aborted) return this.#end();

@@ -1,4 +1,4 @@
-import type { ImageContent, TextContent } from './messages.js';
+import type { ImageContent, TextContent, ToolCallContent } from './messages.js';
 import type { Model } from './model.js';
 
 export interface AgentToolResult {
@@ -9,6 +9,8 @@ export interface AgentToolResult {
 export interface AgentToolContext {
   cwd: string;
   model: Model;
+  /** All calls of the turn. */
+  calls: readonly ToolCallContent[];
 }
 
 export interface AgentTool {

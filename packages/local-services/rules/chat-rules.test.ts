@@ -120,7 +120,7 @@ describe('a film', () => {
     expect(canvas.say(wish)).toMatch(/8/);
     expect(canvas.turns.filter(({ role }) => role === 'assistant')).toHaveLength(4);
     expect(canvas.cards).toHaveLength(1 + 2 + 8);
-    expect(canvas.cards[1]?.text.toLowerCase()).toContain(`**${topic.toLowerCase()}**`);
+    expect(canvas.cards.at(-2)?.text.toLowerCase()).toContain(`**${topic.toLowerCase()}**`);
     expect(canvas.overlaps()).toEqual([]);
     expect(canvas.edges).toHaveLength(6);
   });
@@ -141,7 +141,7 @@ describe('a film', () => {
   ])('tells the story that was told: %s', (wish, seen) => {
     const canvas = new PracticeCanvas();
     canvas.say(wish);
-    const shots = canvas.cards.slice(2).map(({ text }) => text.split('\n')[0]);
+    const shots = canvas.cards.slice(0, -2).map(({ text }) => text.split('\n')[0]);
     expect([shots[1], shots[2], shots[7]]).toEqual(seen);
   });
 
@@ -153,7 +153,7 @@ describe('a film', () => {
   ])('tells all of the story: %s', (wish) => {
     const canvas = new PracticeCanvas();
     canvas.say(wish);
-    const script = canvas.cards[1]?.text ?? '';
+    const script = canvas.cards.at(-1)?.text ?? '';
     expect(script).toMatch(
       /一位客人走进茶馆。.*老板给他泡了一壶茶。.*月亮升起来了。$|A guest comes .*The host .*The moon rises\.$/s,
     );
@@ -168,7 +168,7 @@ describe('a film', () => {
     canvas.say(wish);
     expect(canvas.cards).toEqual([]);
     canvas.say(answer);
-    expect(canvas.cards[0]?.text).toContain(`**${topic}**`);
+    expect(canvas.cards.at(-2)?.text).toContain(`**${topic}**`);
   });
 
   it.each([
@@ -188,7 +188,7 @@ describe('a film', () => {
   ])('lasts as long as was asked for, if so few shots can: %s', (wish, seconds) => {
     const canvas = new PracticeCanvas();
     expect(canvas.say(wish)).toContain(String(seconds));
-    const shots = canvas.cards.slice(2).map(({ text }) => Number(/(\d+) ?(?:s|秒)\*$/.exec(text)?.[1]));
+    const shots = canvas.cards.slice(0, -2).map(({ text }) => Number(/(\d+) ?(?:s|秒)\*$/.exec(text)?.[1]));
     expect(shots.reduce((sum, length) => sum + length)).toBe(seconds);
   });
 
@@ -210,7 +210,8 @@ describe('a film', () => {
   ])('has as many shots as were asked for, if there are so many: %s', (wish, count, topic) => {
     const canvas = new PracticeCanvas();
     expect(canvas.say(wish)).toContain(String(count));
-    const [look, script, ...shots] = canvas.cards;
+    const [look, script] = canvas.cards.slice(-2);
+    const shots = canvas.cards.slice(0, -2);
     expect(look?.text).toContain(`**${topic}`);
     expect(shots).toHaveLength(count);
     expect(shots.map(({ text }) => text.split('\n')[0])).toEqual(
@@ -226,7 +227,7 @@ describe('a film', () => {
   ])('gets its music, and no subtitles into its shots: %s', (wish, topic) => {
     const canvas = new PracticeCanvas();
     expect(canvas.say(wish)).toContain('Morning Mist');
-    expect(canvas.cards[0]?.text).toContain(`**${topic}**`);
+    expect(canvas.cards.map(({ text }) => text).join()).toContain(`**${topic}**`);
     const said = canvas.turns.map(({ role, text }) => (role === 'assistant' ? text : '')).join('');
     expect(said).toMatch(/8 (?:shots|个镜头).*(?:subtitles|字幕)/s);
     expect(canvas.cards.map(({ text }) => text).join()).not.toMatch(/piano|subtitle|钢琴|字幕/);
@@ -472,7 +473,7 @@ describe('other wishes', () => {
   it.each([
     ['/skill:generate-image A fox in the snow', 'A fox in the snow', 'Press Generate'],
     ['/skill:generate-image 雪地里的狐狸', '雪地里的狐狸', '生成'],
-    ['/skill:storyboard A fox who is afraid of snow', 'Look', '8'],
+    ['/skill:storyboard A fox who is afraid of snow', '1 · The place', '8'],
     ['/skill:generate-image', undefined, 'not sure what you mean'],
     ['/skill:edit-image make it night', undefined, 'Select the picture'],
   ])('does what the skill is for: %s', (wish, title, answer) => {
@@ -1062,7 +1063,7 @@ describe('in a conversation', () => {
     const canvas = automaticCanvas();
     canvas.say(film);
     canvas.say(change + seen.charAt(0).toLowerCase() + seen.slice(1));
-    const card = canvas.cards[4]!;
+    const card = canvas.cards[2]!;
     expect(card.text).toMatch(new RegExp(`^${seen}\n\n\\*.+\\*$`));
     card.text = `2 × ${card.text}`; // by the user's own hand
     canvas.say(wish);

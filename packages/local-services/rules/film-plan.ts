@@ -3,7 +3,7 @@ import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
 import { goalIn, secondsIn, shotsIn } from './goal.js';
 import type { Language } from './languages/english.js';
-import { type Frame, gap, inLines, linesOf, type PlacedCard, placedFrom } from './lay-out-cards.js';
+import { type Frame, inLines, linesOf, type PlacedCard, placedFrom } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
@@ -22,12 +22,14 @@ const usualLengths = [4, 3, 4, 3, 4, 3, 4, 4, 3, 4, 3, 4];
 /** How long a film of so few shots can be. */
 const shortest = 16;
 const longest = 120;
-/** The first row, with look and script, is as high as the script needs, which has a line for each shot. */
-const leastHead = 224;
-const headMargins = 32;
+/** What the canvas keeps between new cards of a row: those that stand there already need not move. */
+const gapInRow = 64;
+/** The last row, with look and script, is as high as the script needs, which has a line for each shot. */
+const leastHeight = 224;
+const margins = 32;
 const scriptLine = 20;
 
-/** Look, script and shots of a short film: all cards at once, then their places at once. */
+/** Shots, look and script of a short film: all cards at once, then their places at once. */
 export function planFilm(task: Task): ChatPart[] {
   const { language } = task;
   const { film } = language;
@@ -63,12 +65,12 @@ function cardsOf(topic: string, shots: readonly Shot[], language: Language): Car
   const unit = blankIn(language) ? 's' : '秒';
   const script = shots.map(([, seen], index) => `${index + 1}. ${seen}`).join('\n');
   return [
-    { title: film.look, text: film.lookText(capitalized(topic)) },
-    { title: film.script, text: script },
     ...shots.map(([title, seen, made, seconds], index) => ({
       title: `${index + 1} · ${title}`,
       text: `${seen}\n\n*${made} · ${seconds} ${unit}*`,
     })),
+    { title: film.look, text: film.lookText(capitalized(topic)) },
+    { title: film.script, text: script },
   ];
 }
 
@@ -131,13 +133,15 @@ function lengthsOf(shots: readonly number[], seconds = 0): number[] {
   return ends.map((end, index) => end - (ends[index - 1] ?? 0));
 }
 
-function arrange(task: Task, [look, script, ...shots]: readonly PlacedCard[], others: readonly Frame[]): ChatPart[] {
+function arrange(task: Task, cards: readonly PlacedCard[], others: readonly Frame[]): ChatPart[] {
+  const shots = cards.slice(0, -2);
+  const [look, script] = cards.slice(-2);
   if (!look || !script) return [];
-  const height = Math.max(leastHead, headMargins + shots.length * scriptLine);
-  const width = (shotsInRow - 1) * (look.width + gap) - gap;
+  const height = Math.max(leastHeight, margins + shots.length * scriptLine);
+  const width = (shotsInRow - 1) * (look.width + gapInRow) - gapInRow;
   const rows = linesOf(shots, shotsInRow);
-  const head = [look, { ...script, width }].map((card) => ({ ...card, height }));
-  const places = placedFrom([look], others, inLines('x', [head, ...rows]));
+  const texts = [look, { ...script, width }].map((card) => ({ ...card, height }));
+  const places = placedFrom(cards.slice(0, 1), others, inLines('x', [...rows, texts], gapInRow));
   const relations = rows.flatMap((row) =>
     row.slice(1).map(({ id }, index) => ({ source: row[index]?.id, target: id })),
   );

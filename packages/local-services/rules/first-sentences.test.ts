@@ -33,7 +33,8 @@ function outcomeOf(sentence: string, pictures?: PictureMaker): string {
     });
   });
   if (canvas.cards.length >= 10) {
-    return [`film: ${canvas.cards[0]?.text.split('\n')[0]?.replaceAll('*', '')}`, ...made].join(', ');
+    const look = canvas.cards.find(({ text }) => text.startsWith('**'));
+    return [`film: ${look?.text.split('\n')[0]?.replaceAll('*', '')}`, ...made].join(', ');
   }
   return made.length > 0 ? made.join(', ') : answer;
 }

@@ -137,10 +137,10 @@ export const linesOf = (cards: readonly PlacedCard[], length: number): PlacedCar
   cards.flatMap((_, index) => (index % length === 0 ? [cards.slice(index, index + length)] : []));
 
 /** The cards of a line follow each other along the axis, those of a group together, and the lines stand side by side. */
-export function inLines(axis: Axis, lines: PlacedCard[][]): Block {
+export function inLines(axis: Axis, lines: PlacedCard[][], space = gap): Block {
   const single = (card: PlacedCard): Block => ({ ...card, cards: [{ ...card, x: 0, y: 0 }] });
   const groups = lines.map((line) => groupsBy(line, ({ groupId }) => groupId));
-  const blocks = groups.map((line) => line.map((cards) => inLine(axis, cards.map(single))));
+  const blocks = groups.map((line) => line.map((cards) => inLine(axis, cards.map(single), space)));
   const wholeLines = blocks.map((line) => inLine(axis, line, wideGap));
   return inLine(across[axis], wholeLines);
 }

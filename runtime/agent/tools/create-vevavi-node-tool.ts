@@ -1,6 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import { cutText } from '../../../platform/file-names.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { draftSettings } from '../../../shared/generation/draft-settings.js';
@@ -10,6 +11,7 @@ import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.j
 import { draftPrompt } from './draft-prompt.js';
 import { assertCurrentRunGenerationChoice, confirmedGenerationSettings } from './generation-execution-policy.js';
 import type { PiRunContext } from './pi-run-context.js';
+import { placesInTurn } from './places-in-turn.js';
 import { vevaviMutation } from './vevavi-tool-steps.js';
 
 const toolName = 'vevavi_create_node';
@@ -46,9 +48,10 @@ const parameters = closedObject({
   sourceNodeIds: Type.Optional(listOf(Type.String({ minLength: 1 }), 0, 100)),
 });
 
-type NewNode = Static<typeof parameters>;
+type NewNode = Static<typeof parameters> & { position?: Point };
 
 export function createVevaviNodeTool(context: PiRunContext): AgentTool {
+  const placeOf = placesInTurn(context, toolName);
   return defineTool({
     name: toolName,
     label: 'Create Vevavi Node',
@@ -57,13 +60,16 @@ export function createVevaviNodeTool(context: PiRunContext): AgentTool {
     promptSnippet: 'Create a Vevavi Node or a configured generation Draft',
     executionMode: 'sequential',
     parameters,
-    execute(toolCallId, args) {
+    execute(toolCallId, args, _signal, _onUpdate, turn) {
       const intent = confirmedIntent(context, args);
       if (intent.generation && intent.generation.kind !== args.requestedKind) {
         throw new Error('Generation kind must match requestedKind');
       }
       const text = args.text?.trim();
-      return text ? createNote(context, toolCallId, args, text) : createDraft(context, toolCallId, args, intent);
+      const position = placeOf(toolCallId, turn?.calls);
+      return text
+        ? createNote(context, toolCallId, { ...args, position }, text)
+        : createDraft(context, toolCallId, { ...args, position }, intent);
     },
   });
 }
@@ -109,6 +115,7 @@ function createDraft(
     const nodeId = services.vevaviNodeCreations.addDraft({
       sessionOrVevaviId: sessionId,
       sourceNodeIds,
+      position: args.position,
       ...(requestedKind && { requestedKind }),
       ...(settings && { generation: settings }),
       initial: { ...(title && { title }), ...(prompt && { prompt }) },
@@ -138,6 +145,7 @@ function createNote(
       kind: 'instruction',
       data: { eyebrow: 'NODE FILE', title, description: text },
       sourceNodeIds,
+      position: args.position,
       agentRunId: runId,
     });
     return { nodeId, status: 'created', ...cardFrame(context, nodeId) };

@@ -1,5 +1,5 @@
 import { type Static, type TObject, type TProperties, type TSchema, Type } from '@sinclair/typebox';
-import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
+import type { AgentTool, AgentToolContext, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import type { AgentToolName } from '../../../shared/agents/agent-tools.js';
 import type { ToolUpdate } from '../../project-tools/show-output.js';
 
@@ -11,6 +11,7 @@ export interface ToolDefinition<Parameters extends TObject> extends Omit<AgentTo
     args: Static<Parameters>,
     signal?: AbortSignal,
     onUpdate?: ToolUpdate,
+    context?: AgentToolContext,
   ): AgentToolResult | Promise<AgentToolResult>;
 }
 
@@ -18,7 +19,7 @@ export interface ToolDefinition<Parameters extends TObject> extends Omit<AgentTo
 export function defineTool<Parameters extends TObject>(tool: ToolDefinition<Parameters>): AgentTool {
   return {
     ...tool,
-    execute: async (toolCallId, args, signal, onUpdate) => tool.execute(toolCallId, args as never, signal, onUpdate),
+    execute: async (toolCallId, args, ...run) => tool.execute(toolCallId, args as never, ...run),
   };
 }
 

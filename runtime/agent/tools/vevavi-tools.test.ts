@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PreparedVevaviNodeWork } from '../../modules/vevavi-agent/vevavi-agent-context.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createVevaviTools } from './vevavi-tools.js';
@@ -154,6 +155,24 @@ it('names cards that lie on one another where it has placed them, also once a dr
   expect(await moveBelow(180)).not.toHaveProperty('overlapping');
   await call('vevavi_resize_node', { nodeId: picture, width: 400, height: 300 });
   expect(await moveBelow(181)).toMatchObject({ overlapping: [[below, picture]] });
+});
+
+it('puts the cards of one turn in rows, as one reads them, where all of them have room', async () => {
+  const { call, card, context, services, sessionId } = open();
+  await call('vevavi_create_node', { text: 'There before' });
+  services.vevaviNodePlacement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_300, height: 600 }, zoom: 1 });
+  const [name, type] = ['vevavi_create_node', 'toolCall'] as const;
+  const calls = ['1', '2', '3', '4', '5'].map((id) => ({ type, id, name, arguments: { text: `Shot ${id}` } }));
+  const create = createVevaviTools(context).find((tool) => tool.name === name)!;
+  const frames: Point[] = [];
+  for (const { id, arguments: args } of calls) {
+    const { details } = await create.execute(id, args, undefined, undefined, { calls } as never);
+    frames.push(card((details as { nodeId: string }).nodeId).position);
+  }
+  const [{ x, y }] = frames as [Point];
+  const places = frames.map((frame) => [frame.x - x, frame.y - y]);
+  expect(places).toEqual([0, 284, 568, 852].map((beside) => [beside, 0]).concat([[0, 92]]));
+  expect(y).toBeGreaterThan(184);
 });
 
 it('says how large cards are with their new texts, and keeps all of a text in sight that was', async () => {
