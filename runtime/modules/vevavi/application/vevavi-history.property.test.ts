@@ -119,9 +119,9 @@ function takeOverTexts(sights: readonly Sight[], before: Sight, present: Sight):
   );
   for (const node of sights.flatMap(({ nodes }) => nodes)) {
     const { kind, text, data } = written.get(node.id) ?? node;
-    // Its size is the canvas's own.
-    const { width, height } = node.data;
-    Object.assign(node, { kind, text, data: { ...data, width, height } });
+    // Its size and what it lies on are the canvas's own.
+    const { width, height, layer } = node.data;
+    Object.assign(node, { kind, text, data: { ...data, width, height, layer } });
   }
 }
 
@@ -220,6 +220,14 @@ it('undoes and redoes everything that was seen to change, and pages follow', asy
       [
         ['describe', 2, 0],
         ['fill', 1, 0],
+        ['undo', 0, 0],
+      ],
+    ],
+    [
+      [
+        ['resize', 0, 0],
+        ['resize', 17, 0],
+        ['fill', 4, 0],
         ['undo', 0, 0],
       ],
     ],

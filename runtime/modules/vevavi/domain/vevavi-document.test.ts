@@ -175,7 +175,7 @@ describe('resizing a node', () => {
   const group = (width: number, data: object) => node('n', { kind: 'group', width, height: 300, data });
 
   it.each<[string, VevaviDocumentNode, number, number, object[]]>([
-    ['keeps within the bounds of a card', node('n'), 5_000, 50, [{ nodeId: 'n', width: 1_600, height: 96 }]],
+    ['keeps within the bounds of a card', node('n'), 5_000, 30, [{ nodeId: 'n', width: 1_600, height: 44 }]],
     [
       'keeps within those of a group',
       node('n', { kind: 'group' }),
