@@ -91,6 +91,14 @@ it('lets the second undo go on to the step before, as the first one says that a 
   expect(canvas().vevaviHistory.redoAvailable).toBe(false);
 });
 
+it('says of an undo that brings an earlier text back no more than that', () => {
+  const { services, vevaviId, note, canvas } = openStudio();
+  services.vevaviNodeContentMutations.fillText(vevaviId, { nodeId: note, text: 'Loud' });
+  const undone = services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(undone).toEqual({ restored: true, reason: 'Changed a text', direction: 'undo' });
+  expect(canvas().nodes.find(({ id }) => id === note)?.data.description).toBe('Calm');
+});
+
 it('gives a card its earlier picture back when undo takes back a new one, and keeps that as a version', async () => {
   const { services, vevaviId, vevaviRoot, draft, picture, canvas, deliver } = openStudio();
   await deliver([picture('one')], { targetNodeId: draft, title: 'one' });

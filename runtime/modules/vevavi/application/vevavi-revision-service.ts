@@ -78,12 +78,13 @@ export class VevaviRevisionService {
         takeFromStack: () => history.deleteById(target.id),
         conflict: 'Vevavi History stack changed; retry the operation',
       };
-      const isExchanged = this.#showEarlierMedia(sessionOrVevaviId, direction, target);
-      const isTaken = isExchanged || this.#restore(vevaviId, direction, steps);
+      const isTaken =
+        this.#showEarlierMedia(sessionOrVevaviId, direction, target) || this.#restore(vevaviId, direction, steps);
       if (!isStep) reason = target.reason;
-      // Of the step that has filled a card, undo takes back no more than its relations.
+      // Of the step that has filled a card, undo takes back no more than its relations. An earlier text or picture is back.
       const filledWith = isDifference(target.step) ? Object.values(target.step.rewrittenTexts) : [];
-      keepsContent ||= !isExchanged && staying.some((revisionId) => filledWith.includes(revisionId));
+      const left = staying.length > 0 ? this.#untoldContent(vevaviId, target) : [];
+      keepsContent ||= left.some((revisionId) => filledWith.includes(revisionId));
       if (!isTaken && staying.length > 0) {
         hasLeftContent = true;
         for (const revisionId of staying) this.#toldRevisionIds.add(revisionId);
