@@ -106,13 +106,23 @@ it('leads the view not far away where it is full', () => {
 });
 
 it('lays the result of a tool at the nearest free place to its picture where the view is full', () => {
-  // Spreads of a book, each with a photo in it, and room for one card between two of them.
+  // Spreads of a book, each filled by a photo, and room for one card between two of them.
   const spreads = [0, 400, 800, 1_400, 1_800].flatMap((y, at): FixtureNode[] => [
     { id: `spread ${at}`, kind: 'group', x: 0, y, data: { width: 900, height: 350 } },
-    { ...card(`photo ${at}`, 40, y + 60, 200), groupId: `spread ${at}` },
+    { id: `photo ${at}`, x: 40, y: y + 60, data: { width: 820, height: 250 }, groupId: `spread ${at}` },
   ]);
   const place = nextPlace(spreads, [], 'photo 1', { x: 0, y: 380, width: 880, height: 600 });
   expect(place).toSatisfy(({ x, y }: Point) => x >= -270 && x <= 0 && y >= 400 && y <= 500);
+});
+
+it('puts what follows from a card beside it in its group where that has room, or else outside', () => {
+  const place = (...others: FixtureNode[]) => {
+    const group: FixtureNode = { ...frame, x: 0, data: { width: 1_100, height: 300 } };
+    const source = { ...card('a', 60, 60), groupId: 'group' };
+    return nextPlace([group, source, ...others], [], 'a', { x: -100, y: -100, width: 1_500, height: 1_000 });
+  };
+  expect(place()).toEqual({ x: 424, y: 60 });
+  expect(place({ ...card('b', 400, 60), groupId: 'group' }).y).toBeGreaterThan(300);
 });
 
 it('goes by the measured size of cards', () => {

@@ -11,7 +11,7 @@ import { cardsInLines, type LineGaps } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
 import { type Arrangement, type PlacesAtHand, placesAtHand } from '../layout/places-at-hand.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
-import { boundsOf, grownBy, movedTo, overlapOf } from '../layout/rectangles.js';
+import { boundsOf, commonOf, grownBy, movedTo, overlapOf } from '../layout/rectangles.js';
 import { nearestFreePosition, placementGap, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
 import { groupBounds, groupEdges, openGroups, roomInGroup } from '../layout/vevavi-group-frames.js';
 import { type LayoutAxes, layoutAxes } from '../layout/vevavi-layout-coordinates.js';
@@ -23,6 +23,8 @@ import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measure
 /** Leaves room for a card below as well, whose title stands above it. */
 const gapBesideGroups = 48;
 const resultsInRow = 4;
+/** Farther from its sources, a card had better stand next to their group. */
+const besideInGroup = 2 * newCardGaps.beside;
 
 export interface VevaviNodePlacementServiceDependencies {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId'>;
@@ -71,8 +73,8 @@ export class VevaviNodePlacementService {
     const canvas = this.#open(sessionOrVevaviId);
     const { sources: near, places: inOrder } = this.#placesAfter(canvas, sourceNodeIds, card);
     const middle = card.isByUser && near.length === 0 && this.#middleOfView(canvas, card);
-    const places = middle ? [middle] : inOrder;
-    return this.#findInSight(canvas, { places, card, near }) ?? this.#findOutOfSight(canvas, { places, card, near });
+    const wish = { places: middle ? [middle] : inOrder, card, near };
+    return this.#findInGroup(canvas, wish) ?? this.#findInSight(canvas, wish) ?? this.#findOutOfSight(canvas, wish);
   }
 
   /** Places for several new nodes of these sizes that follow from nothing: in rows to the right of everything. */
@@ -207,6 +209,21 @@ export class VevaviNodePlacementService {
     };
     const isFar = Math.hypot(place.x - inView.x, place.y - inView.y) > view.width / 2;
     return clearOfOthers(isFar ? inWhole(inView) : place, canvas);
+  }
+
+  /** Room beside its sources in the group that has all of them, if the user sees it. The new card joins that group. */
+  #findInGroup(
+    { vevaviId, nodes, cards }: Canvas,
+    { places, card: { width, height }, near }: { places: readonly Point[]; card: Size; near: readonly Card[] },
+  ): Point | undefined {
+    const view = this.#sights.get(vevaviId)?.visibleBounds;
+    const group = openGroups(nodes).find(({ id }) => near.length > 0 && near.every(({ groupId }) => groupId === id));
+    if (!view || !group) return undefined;
+    const visibleBounds = commonOf(roomInGroup(group), view);
+    const taken = [...cards, ...groupFrames(nodes.filter((node) => node !== group))];
+    const place = new RoomInSight({ visibleBounds, zoom: 1 }, taken).find(places, { width, height });
+    const isBeside = place && overlapOf(grownBy(besideInGroup, boundsOf(near)), { ...place, width, height }) > 0;
+    return isBeside ? place : undefined;
   }
 
   #middleOfView({ vevaviId }: Canvas, { width, height }: Size): Point | undefined {
