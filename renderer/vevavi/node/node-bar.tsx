@@ -141,7 +141,7 @@ function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
       })
     : {};
   useLayoutEffect(() => {
-    // A card that was moved or resized by hand has its bars placed anew.
+    // After a card was moved or resized by hand, its bars may have no room any more.
     if (!isMoving) chosen.current = { at: isDragged ? undefined : at, size, bars: places };
   });
   // They would lie over where the card is to go.

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Rectangle } from '../../../shared/contracts/foundation.js';
+import { overlaps } from '../rules/rectangles.js';
 import { type BarPlace, placeBar, placeBars } from './place-bar.js';
 
 const stage = { width: 1_000, height: 800 };
@@ -50,7 +51,16 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
     { x: 683, y: 504 },
   ],
   [
-    'at the lower edge where its card has no room',
+    'near its card where it has no room',
+    {
+      ...line,
+      card: at(300, 340, 85, 47),
+      others: [at(8, 90, 290, 650), at(300, 392, 350, 348), at(300, 90, 350, 268)],
+    },
+    { x: 657, y: 403.5 },
+  ],
+  [
+    'at the lower edge where there is no room near its card either',
     { ...tools, card: at(400, 300), others: around },
     { x: 325, y: 744 },
   ],
@@ -105,6 +115,33 @@ test('on a board with rows of pictures and their texts each next card can be cli
       expect(cards.filter((each) => holds(place, each))).toEqual([]);
     }
   }
+});
+
+test('the line of a label that is nudged goes along, and then to the nearest free place', () => {
+  const sizes = { prompt: line.bar };
+  const label = at(300, 340, 85, 47);
+  const others = [at(8, 90, 290, 650), at(300, 392, 350, 348), at(300, 90, 350, 238)];
+  let stood = placeBars({ card: label, stage, others }, sizes, { stood: {}, since: 'moved' });
+  expect(stood.prompt?.x).toBe(417);
+  const ways = [8, 16, 24, 32].map((up) => {
+    stood = placeBars({ card: { ...label, y: label.y - up }, stage, others }, sizes, { stood, since: 'moved' });
+    return stood.prompt?.y;
+  });
+  expect(ways).toEqual([339, 331, 323, 341.5]);
+  expect(stood.prompt?.x).toBe(417);
+});
+
+test('the tools of a card leave the middle of one that comes below them', () => {
+  const sizes = { tools: tools.bar };
+  const scene = { card: at(634, 300, 45, 59), stage };
+  const stood = placeBars(scene, sizes, { stood: {}, since: 'moved' });
+  const { x, y } = stood.tools!;
+  const rim = at(x, y + 30, 60, 60);
+  expect(placeBars({ ...scene, others: [rim] }, sizes, { stood, since: 'still' })).toEqual(stood);
+  const others = [at(x + 100, y, 63, 42)];
+  const next = placeBars({ ...scene, others }, sizes, { stood, since: 'still' });
+  expect(overlaps(next.tools!, others[0]!)).toBe(false);
+  expect(placeBars({ ...scene, others }, sizes, { stood: next, since: 'still' })).toEqual(next);
 });
 
 test('the bars of a card stay while others come beside it, and a prompt opens where it is pressed', () => {

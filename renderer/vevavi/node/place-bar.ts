@@ -1,14 +1,19 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
-import { coveredShare, overlaps } from '../rules/rectangles.js';
+import { coveredShare, isInside, overlaps } from '../rules/rectangles.js';
 
 const barDistance = 16;
 /** Tried one after the other. The least is clear of the grips at the corners, and the others still are at the card. */
 const distances = [barDistance, 4, 36, 56];
 /** Opened or where no place covers nothing else, a bar may stand this far from its card. */
 const fartherDistances = [96, 136];
+/** A line without room at its card rather stands near it than at the edge of the stage. */
+const nearbyDistances = [barDistance, 56, ...fartherDistances, 176, 216, 256];
+const nearbyAsides = Array.from({ length: 21 }, (_, step) => 30 * step - 300);
 const mostDistance = 150;
 /** Hidden under a bar, this much of another card is not missed. */
 const rim = 3;
+/** Nor this much, as long as a bar only goes along with its card. */
+const rimOnTheWay = 8;
 /** What the handles of its lines take at the sides of a card. */
 const handlesWidth = 24;
 /** The height of the title over a card. */
@@ -39,16 +44,25 @@ interface Standing {
   distance: number;
   /** How far along that side: from 0, where both begin at one line, to 1, where both end at one. */
   share: number;
+  /** How far from there. */
+  aside?: number;
 }
 
 const shares = Array.from({ length: 33 }, (_, step) => step / 32);
-const standings = (['bottom', 'top', 'right', 'left'] as const).flatMap((side) =>
+const sides = ['bottom', 'top', 'right', 'left'] as const;
+const standings = sides.flatMap((side) =>
   shares.flatMap((share): Standing[] => [
     ...[...distances, ...fartherDistances].map((distance) => ({ of: 'card' as const, side, distance, share })),
     { of: 'tools', side, distance: margins.side, share },
     ...(side === 'bottom' ? [{ of: 'stage' as const, side, distance: 0, share }] : []),
   ]),
 );
+const nearby = sides.flatMap((side) =>
+  nearbyDistances.flatMap((distance) =>
+    nearbyAsides.map((aside): Standing => ({ of: 'card', side, distance, share: 0.5, aside })),
+  ),
+);
+const isAtCard = ({ of, distance, aside }: Standing) => of === 'card' && distances.includes(distance) && !aside;
 
 type BarName = 'prompt' | 'tools';
 export type BarSizes = Partial<Record<BarName, Size>>;
@@ -59,8 +73,8 @@ const isLine = ({ height }: Size) => height <= 40;
 const openedPrompt: Size = { width: 432, height: 144 };
 
 /**
- * Places the bars of a card clear of each other. They stay, whatever comes beside them, until the card or the view has gone
- * elsewhere, and a prompt opens where its line was pressed.
+ * Places the bars of a card clear of each other. They stay until one lies where another card is clicked, and go along with
+ * their own as long as they have room there. A prompt opens where its line was pressed.
  */
 export function placeBars(
   scene: Pick<BarPlace, 'card' | 'stage' | 'others'>,
@@ -75,31 +89,49 @@ export function placeBars(
     const { tools } = placed;
     const wish: BarPlace = { ...scene, bar, side: name === 'tools' ? 'top' : 'bottom', tools };
     const kept = before && { ...bar, ...pointOf(before.at, wish), at: before.at };
-    const isTaken = since === 'still' && kept && tools && overlaps(kept, tools);
-    const stays = kept && since !== 'moved' && isLine(before) === isLine(bar) && !isTaken;
+    const stays = kept && isLine(before) === isLine(bar) && (since === 'moving' || canStay(kept, wish, since));
     const opensAt = before && { ...before, ...pointOf(before.at, { ...wish, bar: before }) };
     placed[name] = stays ? kept : { ...bar, ...placeBar({ ...wish, opensAt }) };
   }
   return placed;
 }
 
+function canStay(place: Rectangle & { at: Standing }, wish: BarPlace, since: 'still' | 'moved'): boolean {
+  const { bar, tools, others = [] } = wish;
+  if (since === 'still') return !(tools && overlaps(place, tools)) && !(isLine(bar) && hidesMiddle(place, wish));
+  const hidesOther = others.some((other) => overlaps(other, place, -rimOnTheWay));
+  return isLine(bar) && isAtCard(place.at) && isInView(wish) && !hidesOther && !isOverOwn(place, wish);
+}
+
+const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
+
+/** Where one clicks a card. */
+const hidesMiddle = (place: Rectangle, { others = [] }: BarPlace) =>
+  others.some(({ x, y, width, height }) => isInside(place, { x: x + width / 2, y: y + height / 2 }));
+
+function isOverOwn(place: Rectangle, { card, tools }: BarPlace): boolean {
+  return overlaps(withItsParts(card), place) || Boolean(tools && overlaps(tools, place, margins.side - 1));
+}
+
+/** A card with its title and handles. */
+const withItsParts = ({ x, y, width, height }: Rectangle): Rectangle => ({
+  x: x - handlesWidth,
+  y: y - titleHeight,
+  width: width + 2 * handlesWidth,
+  height: height + titleHeight,
+});
+
 /**
- * Puts a bar where it covers no other card: at its own, as near as it can to the middle of the usual side, else beside the tools
- * or at the lower edge of the stage. What somebody has opened rather covers a part of others than stand far from its card.
+ * Puts a bar where it covers no other card: at its own, as near as it can to the middle of the usual side, else beside the
+ * tools, near the card or at the lower edge of the stage. What somebody has opened rather covers a part of others than stand
+ * far from its card.
  */
 export function placeBar(wish: BarPlace): Point & { at: Standing } {
-  const { card, bar, stage, side, tools, others = [], opensAt } = wish;
+  const { card, bar, side, tools, others = [], opensAt } = wish;
   const usual: Standing = { of: 'card', side, distance: barDistance, share: 0.5 };
   // A bar that is wider than its card would look in from the side where the card has gone.
-  if (!overlaps(card, { x: 0, y: 0, ...stage })) return { x: -bar.width, y: pointOf(usual, wish).y, at: usual };
+  if (!isInView(wish)) return { x: -bar.width, y: pointOf(usual, wish).y, at: usual };
 
-  const own: Rectangle = {
-    x: card.x - handlesWidth,
-    y: card.y - titleHeight,
-    width: card.width + 2 * handlesWidth,
-    height: card.height + titleHeight,
-  };
-  const isOverOwn = (place: Rectangle) => overlaps(own, place) || (tools && overlaps(tools, place, margins.side - 1));
   const middles = {
     card: pointOf(usual, wish),
     tools: pointOf({ ...usual, of: 'tools', side: 'top' }, wish),
@@ -111,8 +143,9 @@ export function placeBar(wish: BarPlace): Point & { at: Standing } {
     if (at.of === 'tools' && !tools) return Infinity;
     const place = { ...bar, ...pointOf(at, wish) };
     const way = Math.hypot(place.x - middles[at.of].x, place.y - middles[at.of].y) / 1_000;
-    if (isOverOwn(place))
-      return at.of === 'stage' ? 1_000 + hiddenBy(place) + coveredShare(own, place) + way : Infinity;
+    if (isOverOwn(place, wish)) {
+      return at.of === 'stage' ? 1_000 + hiddenBy(place) + coveredShare(withItsParts(card), place) + way : Infinity;
+    }
     if (!isLine(bar)) {
       const isElsewhere = opensAt && coveredShare(opensAt, place) < 0.99;
       const isFar = !overlaps(card, place, mostDistance);
@@ -120,25 +153,26 @@ export function placeBar(wish: BarPlace): Point & { at: Standing } {
       return hiddenBy(place) + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
     }
     if (others.some((other) => overlaps(other, place, -rim))) {
-      return at.of === 'stage' ? 100 + hiddenBy(place) + way / 100 : Infinity;
+      return (hidesMiddle(place, wish) ? 200 : 100) + (at.of === 'stage' ? 0 : 50) + hiddenBy(place) + way / 100;
     }
-    if (at.of !== 'card') return way + (at.of === 'tools' ? 1 : 2);
-    if (fartherDistances.includes(at.distance)) return way + 3;
+    if (at.of !== 'card') return way + (at.of === 'tools' ? 1 : 3);
+    if (!isAtCard(at)) return way + 2;
     // A prompt that could not open here stands rather beside the tools.
     const opened = { ...openedPrompt, ...pointOf(at, { ...wish, bar: openedPrompt }) };
-    return way + (side === 'bottom' && isOverOwn(opened) ? 1.1 : 0);
+    return way + (side === 'bottom' && isOverOwn(opened, wish) ? 1.1 : 0);
   };
-  const costs = standings.map(costOf);
-  const at = standings[costs.indexOf(Math.min(...costs))]!;
+  const places = isLine(bar) ? [...standings, ...nearby] : standings;
+  const costs = places.map(costOf);
+  const at = places[costs.indexOf(Math.min(...costs))]!;
   return { ...pointOf(at, wish), at };
 }
 
-function pointOf({ of, side, distance, share }: Standing, { card, bar, stage, tools }: BarPlace): Point {
+function pointOf({ of, side, distance, share, aside = 0 }: Standing, { card, bar, stage, tools }: BarPlace): Point {
   if (of === 'stage') return atLowerEdge(share, { bar, stage, tools });
   const one = (of === 'tools' && tools) || card;
   const [title, grips] = one === card ? [titleHeight, barDistance] : [0, 0];
-  const x = one.x + share * (one.width - bar.width);
-  const y = one.y + share * (one.height - bar.height);
+  const x = one.x + share * (one.width - bar.width) + aside;
+  const y = one.y + share * (one.height - bar.height) + aside;
   const place = {
     top: { x, y: one.y - title - distance - bar.height },
     bottom: { x, y: one.y + one.height + distance },
