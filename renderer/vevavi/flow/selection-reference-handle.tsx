@@ -129,6 +129,8 @@ function SelectionOutline({
           className="nodrag nopan"
           aria-label={label}
           title={label}
+          // The arrow keys go on moving the cards.
+          onMouseDown={(event) => event.preventDefault()}
           onPointerDown={onPointerDown}
           onPointerMove={onPointerMove}
           onPointerUp={onPointerUp}

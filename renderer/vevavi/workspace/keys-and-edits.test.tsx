@@ -400,16 +400,17 @@ test.each([
   expect([isUnderWay(), page.selected(), page.news()]).toEqual([false, ['a'], []]);
 });
 
-test('a corner that is only pressed leaves the card as it is', async () => {
+test('a corner that is only pressed leaves the card as it is, and with the keyboard', async () => {
   const page = await open([
     sampleNode({ id: 'note', kind: 'instruction', data: { title: 'Brief', items: undefined } }),
   ]);
   await page.click('note');
+  (document.activeElement as HTMLElement).blur();
   const corner = document.querySelector('.react-flow__resize-control.bottom.right')!;
   await page.mouse('mousedown', corner, { x: 500, y: 500 }, { buttons: 1 });
   await page.mouse('mouseup', corner, { x: 500, y: 500 });
   await page.settle();
-  expect(page.news()).toEqual([]);
+  expect([page.news(), document.activeElement]).toEqual([[], page.card('note')]);
 });
 
 test('several selected cards move together, and a click on one of them selects it alone', async () => {
