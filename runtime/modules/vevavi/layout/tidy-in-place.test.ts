@@ -84,4 +84,16 @@ it.each<[string, Parameters<typeof moves>[0], Record<string, [number, number]>]>
     },
     { b: [170, 0] },
   ],
+  [
+    'leaves a card where it is rather than lay it on one that is not selected',
+    {
+      pictures: [
+        ['a', 0, 0],
+        ['b', 60, 140],
+        ['c', 20, 280],
+      ],
+      others: [['other', -95, 140]],
+    },
+    { c: [0, 280] },
+  ],
 ])('%s', (_, canvas, expected) => expect(moves(canvas)).toEqual(expected));

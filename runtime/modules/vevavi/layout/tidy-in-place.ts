@@ -25,33 +25,46 @@ export function tidyInPlace(
 ): VevaviLayoutResult {
   const blocks = withNotes(nodes, (node) => vevaviCard(node, measuredSizes));
   const standing = new RectangleGrid(others.map((node) => vevaviCard(node, measuredSizes)));
-  const present = new Map(blocks.flatMap(({ cards }) => cards).map((card) => [card.nodeId, card]));
-  const coversMore = (card: VevaviCard) => !standing.isFree(card) && standing.isFree(present.get(card.nodeId)!);
-  const isMoved = (card: VevaviCard) => {
-    const { x, y } = present.get(card.nodeId)!;
-    return !areEven([x, card.x]) || !areEven([y, card.y]);
-  };
+  const coversMore = (block: Block) =>
+    movedCards(block).some((card, at) => {
+      const covered = standing.numbersAt(block.cards[at]!);
+      return standing.numbersAt(card).some((number) => !covered.includes(number));
+    });
   const even = tidied(blocks, true);
   // Cards that are not selected may stand in the gaps.
   const placed = even.some(coversMore) ? tidied(blocks, false) : even;
+  // What would come to lie on another card stays where it is, and so is in the way of the others.
+  let count = others.length;
+  for (let at = placed.findIndex(coversMore); at >= 0; at = placed.findIndex(coversMore)) {
+    const { cards } = placed[at]!;
+    placed[at] = { ...boundsOf(cards), cards };
+    for (const card of cards) standing.set(count++, card);
+  }
+  const isMoved = ({ cards, x, y }: Block) => {
+    const earlier = boundsOf(cards);
+    return !areEven([x, earlier.x]) || !areEven([y, earlier.y]);
+  };
   const nodeIds = nodes.map(({ id }) => id);
   return vevaviLayoutResult(
-    placed.some(isMoved) ? placed : [...present.values()],
+    (placed.some(isMoved) ? placed : blocks).flatMap(movedCards),
     nodeIds,
     graphComponents(nodeIds, edges).length,
   );
 }
 
-function tidied(blocks: readonly Block[], isEven: boolean): VevaviCard[] {
+/** The cards of a block at its new place. They themselves are still where they were. */
+function movedCards({ cards, x, y }: Block): VevaviCard[] {
+  const earlier = boundsOf(cards);
+  return cards.map((card) => ({ ...card, x: card.x + x - earlier.x, y: card.y + y - earlier.y }));
+}
+
+function tidied(blocks: readonly Block[], isEven: boolean): Block[] {
   const single = singleLine(blocks);
   const rows = single === horizontal ? [blocks] : linesOf(blocks, vertical);
-  if (areTidyRows(rows)) return blocks.flatMap(({ cards }) => cards);
+  if (areTidyRows(rows)) return [...blocks];
   const level = inLines(rows, vertical, isEven);
   const columns = single === vertical ? [level] : linesOf(level, horizontal);
-  return inLines(columns, horizontal, isEven).flatMap(({ cards, x, y }) => {
-    const earlier = boundsOf(cards);
-    return cards.map((card) => ({ ...card, x: card.x + x - earlier.x, y: card.y + y - earlier.y }));
-  });
+  return inLines(columns, horizontal, isEven);
 }
 
 /** Each note goes with the card that it stands at, if it is near one. */
