@@ -65,6 +65,21 @@ test('an undo of which nothing is to be seen says what has become of it', async 
   expect(page.container.querySelector('.stage__notice')).toBeNull();
 });
 
+test('the cards of a group that undo takes away are selected again', async () => {
+  const page = await open();
+  page.desktop.answerCommand('vevavi.undo', () => {
+    const { groupId: _group, ...node } = nodes[3]!;
+    const changes = [
+      { type: 'node.upsert' as const, node },
+      { type: 'nodes.removed' as const, nodeIds: ['group'] },
+    ];
+    const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+  });
+  await page.key('z', ctrl);
+  expect(page.selected()).toEqual(['member']);
+});
+
 test('a pasted card takes over from the card that was selected, also the focus', async () => {
   const page = await open();
   page.desktop.answerCommand('vevavi.clipboard.paste', () => ({ type: 'completed', nodeIds: ['b'] }));

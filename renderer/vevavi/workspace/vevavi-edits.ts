@@ -68,8 +68,13 @@ async function showStep(
   const taken = before.vevaviHistory.entries.findLast(({ id }) => !left.has(id));
   const known = new Map(before.nodes.map((node) => [node.id, node]));
   const changed = now.nodes.filter((node) => known.get(node.id) !== node);
-  const isReturned = ({ id, file }: VevaviNode) =>
-    !known.has(id) || known.get(id)?.file?.currentRevisionId !== file?.currentRevisionId;
+  const present = new Set(now.nodes.map(idOf));
+  const isReturned = ({ id, file }: VevaviNode) => {
+    const earlier = known.get(id);
+    if (!earlier || earlier.file?.currentRevisionId !== file?.currentRevisionId) return true;
+    // Whoever takes back a group has its cards in the hand again.
+    return earlier.groupId !== undefined && !present.has(earlier.groupId);
+  };
   const returned = changed.filter(isReturned).map(idOf);
   const earlier = earlierView(flow, taken?.id);
   if (earlier) await goAfter(context, () => flow.setViewport(earlier, { duration: 240 }));
