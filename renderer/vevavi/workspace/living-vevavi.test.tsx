@@ -136,6 +136,17 @@ test('a new group can be named at once, and taken back instead', async () => {
   expect(sent('vevavi.undo')).toHaveLength(1);
 });
 
+test('files that are dropped on the canvas end the naming of a group', async () => {
+  const { card, tell, user, sent } = await open();
+  const title = card('film').querySelector('.group-head__title')!;
+  await tell(title, new MouseEvent('dblclick', { bubbles: true }));
+  await user.write('Group name', 'Launch');
+  const dataTransfer = { types: ['Files'], files: [], getData: () => '' };
+  await tell(card('a'), Object.assign(new Event('drop', { bubbles: true }), { dataTransfer }));
+  expect(card('film').querySelector('input')).toBeNull();
+  expect(sent('vevavi.node.update')).toMatchObject([{ nodeId: 'film', title: 'Launch' }]);
+});
+
 test('the name that the user is writing for a group stays, whatever else changes', async () => {
   const { changeElsewhere, card, user, key, sent } = await open();
   const title = card('film').querySelector('.group-head__title');

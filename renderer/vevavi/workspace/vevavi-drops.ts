@@ -40,7 +40,9 @@ export async function pasteInConversation(context: VevaviContext, { clipboardDat
 
 async function takeDrop(context: VevaviContext, event: DragEvent, position?: Point): Promise<void> {
   event.preventDefault();
-  const { conversation, setError, errorMessage } = context;
+  const { conversation, setError, errorMessage, view } = context;
+  // As with a press on the canvas, the name of a group is done.
+  view.update({ renamingGroupId: undefined });
   // Read at once: after the event the browser takes the data back.
   const materials = event.dataTransfer.getData(materialVersionsType);
   const files = [...event.dataTransfer.files];
