@@ -444,6 +444,16 @@ test('several selected cards move together, and a click on one of them selects i
   expect(page.selected()).toEqual(['a']);
 });
 
+test('a card that is taken out of the selection leaves the keyboard to the others', async () => {
+  const page = await open();
+  await page.click('a');
+  await page.click('b', { shiftKey: true });
+  page.card('b').focus();
+  await page.click('b', { shiftKey: true });
+  expect(page.selected()).toEqual(['a']);
+  await expect.poll(() => document.activeElement).toBe(page.card('a'));
+});
+
 test('the sizes of cards are reported once, and again for a card that has changed', async () => {
   const note = sampleNode({ id: 'note', kind: 'instruction', data: { title: 'Brief', items: undefined } });
   const page = await open([...nodes, note]);

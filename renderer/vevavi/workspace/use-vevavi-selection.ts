@@ -1,10 +1,12 @@
 import type { EdgeChangeset, NodeChangeset } from '@xyflow/react';
 import { useMemo } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import type { DrawnEdge, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { keepList } from '../flow/keep-list.js';
 import { effectiveSelection, selectionKey } from '../rules/effective-selection.js';
+import { focusSelection } from './vevavi-edits.js';
 
 /** What is selected, and which menu opens for it. */
 export function useVevaviSelection(context: VevaviContext, openNode: (node: VevaviNode, plays?: boolean) => void) {
@@ -41,6 +43,8 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
           // One of several selected cards was clicked: that one is meant.
           ...(!extendsSelection && selectedNodeIds.length > 1 && { selectedNodeIds: [id] }),
         });
+        // The graph view takes the focus from a card that leaves the selection, with the next frame.
+        if (extendsSelection && !selectedNodeIds.includes(id)) afterFrames(2, () => focusSelection(context));
         const isPlay = event.target instanceof Element && event.target.closest('.play-mark') !== null;
         const node = isPlay && !extendsSelection && findNode(id);
         if (node) openNode(node, true);

@@ -106,11 +106,15 @@ export async function quickAlign(context: VevaviContext): Promise<void> {
   if (sessionId) await keepInView(context, () => invoke({ type: 'vevavi.autoLayout', sessionId, nodeIds }));
 }
 
-export function selectAll({ conversation, view, flow, stage }: VevaviContext): void {
-  const nodeIds = conversation?.nodes.map(({ id }) => id) ?? [];
-  view.selectNodes(nodeIds);
+export function selectAll(context: VevaviContext): void {
+  context.view.selectNodes(context.conversation?.nodes.map(({ id }) => id) ?? []);
+  focusSelection(context);
+}
+
+/** Arrow keys move the selected cards only from one that has the focus. */
+export function focusSelection({ view, flow, stage }: VevaviContext): void {
+  const { selectedNodeIds: nodeIds } = view.getState();
   const [first = nodeIds[0]] = flow && stage.current ? cardsInView(flow, stage.current, nodeIds) : [];
-  // Arrow keys move the selected cards only from one that has the focus.
   if (first) nodeElement(first)?.focus({ preventScroll: true });
 }
 
