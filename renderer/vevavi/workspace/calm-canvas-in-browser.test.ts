@@ -55,6 +55,23 @@ test('whichever card is selected, each other one can be clicked next, and the vi
   await page.close();
 });
 
+test('a card is taken hold of by the words of its title, not beside them', async () => {
+  const page = await openWhole('vevavi');
+  // Until the view rests, titles may be cut off at their right.
+  await page.locator('[data-zooming]').waitFor({ state: 'detached' });
+  const hits = await page.locator('.creative-node__title').evaluateAll((titles) =>
+    titles.flatMap((title) => {
+      const { right, top, height } = title.getBoundingClientRect();
+      const words = title.firstElementChild!.getBoundingClientRect();
+      if (title.lastElementChild!.getBoundingClientRect().right > right - 8) return [];
+      return [words.x + 2, right - 2].map((x) => title.contains(document.elementFromPoint(x, top + height / 2)));
+    }),
+  );
+  expect(hits.length).toBeGreaterThan(0);
+  expect(hits).toEqual(hits.map((_, at) => at % 2 === 0));
+  await page.close();
+});
+
 test('a rubber band takes the cards that it touches, and their group only with all of them', async () => {
   const page = await openWhole('vevavi');
   const group = (await page.locator('.vevavi-group-flow-node').first().boundingBox())!;
