@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { useActiveSession } from '../../app/replica/use-workspace.js';
@@ -99,6 +107,8 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
     void replica.invoke({ type: 'vevavi.node.update', sessionId, nodeId: id, title });
   };
   useWhenTakenAway(() => finish(written));
+  const field = useRef<HTMLInputElement>(null);
+  const translate = useClearOfCanvasTools(field);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     // An input method takes Enter and Escape for itself while it composes.
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
@@ -109,7 +119,9 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
   };
   return (
     <input
-      className={`input nodrag nopan ${written === undefined ? 'is-unwritten' : ''}`}
+      ref={field}
+      className={`input nodrag nopan ${written === undefined ? 'is-unwritten' : ''} ${translate ? 'is-lowered' : ''}`}
+      style={{ translate }}
       aria-label={t('node.groupName')}
       value={written ?? data.title}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked to write here.
@@ -121,6 +133,22 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
       onDoubleClick={(event) => event.stopPropagation()}
     />
   );
+}
+
+/** How far the tools at the upper edge of the canvas reach down. */
+const toolsBottom = 56;
+
+/** Moves a field down into its frame where it would open under the tools of the canvas or out of sight. */
+function useClearOfCanvasTools(field: RefObject<HTMLElement | null>): string | undefined {
+  const [translate, setTranslate] = useState<string>();
+  useLayoutEffect(() => {
+    const place = field.current?.getBoundingClientRect();
+    const stage = field.current?.closest('.react-flow')?.getBoundingClientRect();
+    const hidden = place && stage ? stage.top + toolsBottom - place.top : 0;
+    // A share of its own height is right at each zoom.
+    if (place && hidden > 0) setTranslate(`0 ${(100 * hidden) / place.height}%`);
+  }, [field]);
+  return translate;
 }
 
 /**

@@ -2,6 +2,7 @@ import {
   NodeToolbar,
   type ReactFlowStoreApi,
   useInternalNode,
+  useNodesStore,
   useReactFlowStoreApi,
   useViewportStore,
   type Viewport,
@@ -120,6 +121,8 @@ const scrolls = (element: Element) =>
 
 function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
   const node = useInternalNode(nodeId);
+  // A card that comes is measured after it was drawn.
+  useNodesStore(({ nodes }) => nodes);
   const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
   const { transform, width, height } = useViewportStore();
   const restsAt = useRestingView(stores.viewportStore);
