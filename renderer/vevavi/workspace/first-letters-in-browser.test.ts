@@ -116,6 +116,8 @@ test('whoever comes to a prompt that is written already goes on at its end', asy
   await press('.folded-prompt');
   await page.keyboard.type('!');
   await expect.poll(() => page.locator('.generation-bar textarea').inputValue(), inTime).toBe('What it is about!');
+  // An open prompt may lie over the next card.
+  await page.keyboard.press('Escape');
 
   await press('.react-flow__node', 'Steam rises');
   await press('.generation-bar__choices button');
