@@ -57,6 +57,8 @@ export interface VevaviViewState {
   rubberBandSelectionKey?: string;
 
   dismissedBarNodeId?: string;
+  /** When the user has closed the bar of a card, by its id: what had happened until then need not be told again. */
+  barsClosedAt?: ReadonlyMap<string, string>;
   /** The tool that is open at a picture, as long as only that is selected. Nothing is stored before it is set to work. */
   openTool?: OpenTool;
   /** The card for which a tool works, also before its run is heard of. */

@@ -14,7 +14,12 @@ import { FoldedPrompt, mediaLine, textLine } from './folded-prompt.js';
 
 type CardData = Omit<VevaviNode['data'], 'title'>;
 
-function show(first: CardData, change: Partial<TextGenerationBarInput> = {}, selectionOrigin?: SelectionOrigin) {
+function show(
+  first: CardData,
+  change: Partial<TextGenerationBarInput> = {},
+  selectionOrigin?: SelectionOrigin,
+  barsClosedAt?: ReadonlyMap<string, string>,
+) {
   const bar = (data: CardData, file?: VevaviNode['file']) => {
     const node = sampleNode({ id: 'a', kind: 'instruction', data: { title: 'Note', ...data }, file });
     return (
@@ -28,7 +33,7 @@ function show(first: CardData, change: Partial<TextGenerationBarInput> = {}, sel
       </div>
     );
   };
-  const view = heldView({ selectionOrigin });
+  const view = heldView({ selectionOrigin, barsClosedAt });
   const inWindow = (children: ReactNode) => (
     <InWindow replica={new HeldReplica(sampleSnapshot())} view={view}>
       {children}
@@ -73,6 +78,13 @@ test.each([true, false])(
     expect(text()).toBe(isFilled ? 'A note for the door' : 'The whole bar');
   },
 );
+
+test('a request that has brought nothing is told of once: the prompt that the user closes after it stays folded', () => {
+  const refused = { run: run('completed', 1) };
+  const text = { description: 'Open at nine', prompt: 'A note for the door' };
+  expect(show(text, refused).text()).toBe('The whole bar');
+  expect(show(text, refused, undefined, new Map([['a', '2999']])).text()).toBe('A note for the door');
+});
 
 test.each([true, false])('the prompt folds when the card is filled, unless somebody writes there: %s', (isWriting) => {
   const { container, text, fill } = show({ draft: { requestedKind: 'text' } });

@@ -53,8 +53,9 @@ export function mediaLine(input: DirectGenerationBarInput): PromptLine {
 }
 
 /** Whether the bar shows more than the prompt: work, a question, a failure, or an answer in words. */
-function tellsSomething(node: VevaviNode, run: AgentRun | undefined): boolean {
+function tellsSomething(node: VevaviNode, run: AgentRun | undefined, closedAt = ''): boolean {
   if (!run || run.status === 'cancelled') return false;
+  if ((run.status === 'completed' || run.status === 'failed') && run.updatedAt <= closedAt) return false;
   return run.status !== 'completed' || !wasFilledSince(node, run.createdAt) || partlyMadeBy(run) !== undefined;
 }
 
@@ -77,7 +78,8 @@ export function FoldedPrompt({
   const isWriting = useIsWriting(node.id);
   const { view } = useWindowParts();
   const isReturned = useVevaviView(({ selectionOrigin }) => selectionOrigin === 'undo' || selectionOrigin === 'redo');
-  const isOpen = openFor === content || isAtWork || tellsSomething(node, run);
+  const closedAt = useVevaviView(({ barsClosedAt }) => barsClosedAt?.get(node.id));
+  const isOpen = openFor === content || isAtWork || tellsSomething(node, run, closedAt);
   // The picture may have come while the user goes on in its prompt, and undo may bring back what that was opened for.
   // Work that the user stops leaves the prompt folded.
   const next = isWriting ? content : undefined;

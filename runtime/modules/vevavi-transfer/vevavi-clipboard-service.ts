@@ -107,7 +107,8 @@ export class VevaviClipboardService {
           const origin = chooseVevaviFragmentPasteOrigin({ fragmentBounds, ...source, placement });
           const wished = { ...fragmentBounds, x: x + origin.x, y: y + origin.y };
           const isGroup = cards.length < fragment.nodes.length;
-          const { places, groupId } = host.vevaviPlacesAtHand(sessionId, [[wished]], isGroup);
+          const hasHand = !isGroup && placement.type === 'point';
+          const { places, groupId } = host.vevaviPlacesAtHand(sessionId, [[wished]], { isGroup, hasHand });
           return { x: places[0]!.x - x, y: places[0]!.y - y, groupId };
         },
       }),

@@ -152,6 +152,16 @@ it.each<[string, FixtureNode[], Point, string?]>([
   expect(placement.atHand(sessionId, [[dropped]])).toEqual({ places: [place], groupId });
 });
 
+it('puts copies beside the group of their originals, which nobody has pointed at', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  addNodes({ ...frame, x: 0 });
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
+  const copies = [{ x: 400, y: 100, width: 100, height: 100 }];
+  const { places, groupId } = placement.atHand(sessionId, [copies], { hasHand: false });
+  expect([places[0]!.y > 300, groupId]).toEqual([true, undefined]);
+});
+
 it('shows the user a new card even where the view is full, in a group with room or else on top', () => {
   const place = (nodes: FixtureNode[], isByUser: boolean) => {
     const { addNodes, sessionId, ...canvas } = openVevaviGeometry();

@@ -9,7 +9,7 @@ import { firstPlace, positionWithinVevavi, wholeCoordinate } from '../domain/vev
 import type { ArrivalInParts } from '../layout/arrival-rows.js';
 import { cardsInLines, type LineGaps } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
-import { type Arrangement, type PlacesAtHand, placesAtHand } from '../layout/places-at-hand.js';
+import { type Arrangement, type PlacesAtHand, type PutCards, placesAtHand } from '../layout/places-at-hand.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { boundsOf, commonOf, grownBy, movedTo, overlapOf } from '../layout/rectangles.js';
 import { nearestFreePosition, placementGap, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
@@ -134,11 +134,15 @@ export class VevaviNodePlacementService {
    * Finds places for cards that the user puts on the canvas, given as they can lie around the hand. An open group under the
    * hand takes them in, but no other group.
    */
-  atHand(sessionOrVevaviId: string, arrangements: readonly Arrangement[], isGroup = false): PlacesAtHand {
+  atHand(
+    sessionOrVevaviId: string,
+    arrangements: readonly Arrangement[],
+    { isGroup = false, hasHand = !isGroup }: PutCards = {},
+  ): PlacesAtHand {
     const { vevaviId, nodes } = this.#open(sessionOrVevaviId);
     const { x, y, width, height } = boundsOf(arrangements[0]!);
     const hand = { x: x + width / 2, y: y + height / 2, width: 1, height: 1 };
-    const group = openGroups(nodes).findLast((group) => !isGroup && overlapOf(groupBounds(group), hand) > 0);
+    const group = openGroups(nodes).findLast((group) => hasHand && overlapOf(groupBounds(group), hand) > 0);
     const collapsed = collapsedGroups(nodes);
     const content = nodes.filter(({ kind, groupId = '' }) => kind !== 'group' && !collapsed.has(groupId));
     const places = placesAtHand(arrangements, {

@@ -34,6 +34,12 @@ export interface AroundHand {
   isGroup?: boolean;
 }
 
+export interface PutCards {
+  isGroup?: boolean;
+  /** Whether the user has pointed there. Only then an open group takes them in. */
+  hasHand?: boolean;
+}
+
 export interface PlacesAtHand {
   places: Point[];
   /** The group that takes the cards in. */
