@@ -14,3 +14,7 @@ export function boundsOf(rectangles: Iterable<Rectangle>): Rectangle {
     ? { x: 0, y: 0, width: 0, height: 0 }
     : { x: left, y: top, width: right - left, height: bottom - top };
 }
+
+export function grownBy(margin: number, { x, y, width, height }: Rectangle): Rectangle {
+  return { x: x - margin, y: y - margin, width: width + 2 * margin, height: height + 2 * margin };
+}

@@ -1,5 +1,6 @@
 import type { Point, Rectangle, Size } from '../contracts/foundation.js';
 import type { VevaviSight } from '../contracts/vevavi.js';
+import { grownBy } from './bounds-of.js';
 
 export interface NewCard extends Size {
   /** A prompt opens at the card, and must lie over no other. */
@@ -13,15 +14,13 @@ const usualGap = 48;
 /** Enough for titles and handles. */
 const leastGap = 24;
 
-/** The prompt of a draft has the same size at any zoom, and these distances from its card. */
-const prompt = { width: 432, height: 144, below: 16, above: 36, beside: 32 };
+/** What the prompt of a draft takes on the screen, at any zoom. */
+export const openedPrompt: Size = { width: 432, height: 144 };
+/** The prompt with its distances from the card there. */
+const prompt = { ...openedPrompt, below: 16, above: 36, beside: 32 };
 
 /** The number of cells along the longer side: each is a few pixels of the screen. */
 const finest = 160;
-
-function grownBy(margin: number, { x, y, width, height }: Rectangle): Rectangle {
-  return { x: x - margin, y: y - margin, width: width + 2 * margin, height: height + 2 * margin };
-}
 
 /** Finds free places in the part of a canvas that the user sees, as fast for thousands of cards as for one. */
 export class RoomInSight {

@@ -1,4 +1,5 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import { openedPrompt } from '../../../shared/vevavi/room-in-sight.js';
 import { coveredShare, isInside, overlaps } from '../rules/rectangles.js';
 
 const barDistance = 16;
@@ -70,7 +71,6 @@ export type PlacedBars = Partial<Record<BarName, Rectangle & { at: Standing }>>;
 
 /** Tools, and a prompt until it is pressed. */
 const isLine = ({ height }: Size) => height <= 40;
-const openedPrompt: Size = { width: 432, height: 144 };
 
 /**
  * Places the bars of a card clear of each other. They stay until one lies where another card is clicked, and go along with
@@ -106,7 +106,7 @@ function canStay(place: Rectangle & { at: Standing }, wish: BarPlace, since: 'st
 const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
 
 /** Where one clicks a card. */
-const hidesMiddle = (place: Rectangle, { others = [] }: BarPlace) =>
+const hidesMiddle = (place: Rectangle, { others = [] }: Pick<BarPlace, 'others'>) =>
   others.some(({ x, y, width, height }) => isInside(place, { x: x + width / 2, y: y + height / 2 }));
 
 function isOverOwn(place: Rectangle, { card, tools }: BarPlace): boolean {
@@ -127,7 +127,7 @@ const withItsParts = ({ x, y, width, height }: Rectangle): Rectangle => ({
  * far from its card.
  */
 export function placeBar(wish: BarPlace): Point & { at: Standing } {
-  const { card, bar, side, tools, others = [], opensAt } = wish;
+  const { card, bar, side, tools, opensAt } = wish;
   const usual: Standing = { of: 'card', side, distance: barDistance, share: 0.5 };
   // A bar that is wider than its card would look in from the side where the card has gone.
   if (!isInView(wish)) return { x: -bar.width, y: pointOf(usual, wish).y, at: usual };
@@ -137,23 +137,23 @@ export function placeBar(wish: BarPlace): Point & { at: Standing } {
     tools: pointOf({ ...usual, of: 'tools', side: 'top' }, wish),
     stage: pointOf({ ...usual, of: 'stage' }, wish),
   };
-  const hiddenBy = (place: Rectangle) =>
-    others.reduce((sum, other) => sum + (other.weight ?? 1) * coveredShare(other, place), 0);
-  const costOf = (at: Standing): number => {
+  const costOf = (at: Standing, all: NonNullable<BarPlace['others']>): number => {
     if (at.of === 'tools' && !tools) return Infinity;
     const place = { ...bar, ...pointOf(at, wish) };
+    const others = all.filter((other) => overlaps(other, place));
+    const hidden = others.reduce((sum, other) => sum + (other.weight ?? 1) * coveredShare(other, place), 0);
     const way = Math.hypot(place.x - middles[at.of].x, place.y - middles[at.of].y) / 1_000;
     if (isOverOwn(place, wish)) {
-      return at.of === 'stage' ? 1_000 + hiddenBy(place) + coveredShare(withItsParts(card), place) + way : Infinity;
+      return at.of === 'stage' ? 1_000 + hidden + coveredShare(withItsParts(card), place) + way : Infinity;
     }
     if (!isLine(bar)) {
       const isElsewhere = opensAt && coveredShare(opensAt, place) < 0.99;
       const isFar = !overlaps(card, place, mostDistance);
       const loose = at.of === 'card' ? Math.abs(at.distance - barDistance) / 150 : 1;
-      return hiddenBy(place) + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
+      return hidden + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
     }
     if (others.some((other) => overlaps(other, place, -rim))) {
-      return (hidesMiddle(place, wish) ? 200 : 100) + (at.of === 'stage' ? 0 : 50) + hiddenBy(place) + way / 100;
+      return (hidesMiddle(place, { others }) ? 200 : 100) + (at.of === 'stage' ? 0 : 50) + hidden + way / 100;
     }
     if (at.of !== 'card') return way + (at.of === 'tools' ? 1 : 3);
     if (!isAtCard(at)) return way + 2;
@@ -162,8 +162,15 @@ export function placeBar(wish: BarPlace): Point & { at: Standing } {
     return way + (side === 'bottom' && isOverOwn(opened, wish) ? 1.1 : 0);
   };
   const places = isLine(bar) ? [...standings, ...nearby] : standings;
-  const costs = places.map(costOf);
-  const at = places[costs.indexOf(Math.min(...costs))]!;
+  // Other cards only add to it, and there may be thousands: so the best places come first, and most need no look at them.
+  const leastCosts = places.map((at) => costOf(at, []));
+  let [best, cost] = [0, Infinity];
+  for (const index of [...places.keys()].sort((one, other) => leastCosts[one]! - leastCosts[other]!)) {
+    if (leastCosts[index]! > cost) break;
+    const next = costOf(places[index]!, wish.others ?? []);
+    if (next < cost || (next === cost && index < best)) [best, cost] = [index, next];
+  }
+  const at = places[best]!;
   return { ...pointOf(at, wish), at };
 }
 

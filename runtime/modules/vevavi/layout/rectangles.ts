@@ -1,11 +1,7 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
-import { boundsOf } from '../../../../shared/vevavi/bounds-of.js';
+import { boundsOf, grownBy } from '../../../../shared/vevavi/bounds-of.js';
 
-export { boundsOf };
-
-export function grownBy(margin: number, { x, y, width, height }: Rectangle): Rectangle {
-  return { x: x - margin, y: y - margin, width: width + 2 * margin, height: height + 2 * margin };
-}
+export { boundsOf, grownBy };
 
 /** How much rectangles that touch may seem to overlap, when pixels have fractions. */
 const roundingError = 1e-6;
