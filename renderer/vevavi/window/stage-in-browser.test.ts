@@ -31,7 +31,7 @@ const covered = (page: Page) =>
 test('a canvas opens with its cards clear of the tool bars, and is shown whole so', async () => {
   const page = await browser.openCanvas('vevavi', { width: 1280, height: 800 });
   await shown(page);
-  expect(await covered(page)).toEqual([]);
+  await expect.poll(() => covered(page)).toEqual([]);
   await page.setViewportSize({ width: 1440, height: 600 });
   await page.getByRole('button', { name: 'Show the whole canvas' }).click();
   await expect.poll(() => covered(page)).toEqual([]);
