@@ -80,6 +80,7 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
         const { persistedViewport: stored, onViewportPersistenceSuppressed } = newest.current;
         const stage = stageElement();
         if (!stage) return;
+        stage.setAttribute('data-unplaced', '');
         const show = () => stage.removeAttribute('data-unplaced');
         // Its first card may come at any time.
         if (control.getNodes().length === 0) show();

@@ -5,12 +5,19 @@ const restMs = 220;
 
 type ViewportStore = ReturnType<typeof useReactFlowStoreApi>['viewportStore'];
 
-/** What only a view at rest needs: done at once, and then each time the view has stopped moving. Answers how to end it. */
+/** While a canvas opens, its first view is being found and nothing is shown. */
+const isUnseen = () => document.querySelector('.vevavi-flow[data-unplaced]') !== null;
+
+/**
+ * What only a view at rest needs: done at once, and then each time the view has stopped moving. Answers how to end it. Nobody
+ * sees a canvas move that is just opening: it is first shown as it is at rest.
+ */
 export function whenViewRests(viewportStore: ViewportStore, act: () => void): () => void {
   let timer: ReturnType<typeof setTimeout>;
   act();
   const stop = viewportStore.subscribe(() => {
     clearTimeout(timer);
+    if (isUnseen()) act();
     timer = setTimeout(act, restMs);
   });
   return () => {

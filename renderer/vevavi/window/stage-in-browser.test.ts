@@ -12,9 +12,8 @@ const browser = new PreviewBrowser();
 beforeAll(() => browser.start(), 60_000);
 afterAll(() => browser.close());
 
-/** Waits until the view is the user's: before, the canvas still goes to its first place. */
-const shown = (page: Page) =>
-  expect.poll(() => page.locator('.stage-views output').textContent(), { timeout: 10_000 }).not.toBe('100%');
+/** Waits until the canvas has its first view. */
+const shown = (page: Page) => page.waitForSelector('.vevavi-flow:not([data-unplaced]) .react-flow__node');
 
 /** Titles and cards that the bars over the canvas lie on. */
 const covered = (page: Page) =>
@@ -31,7 +30,9 @@ const covered = (page: Page) =>
 test('a canvas opens with its cards clear of the tool bars, and is shown whole so', async () => {
   const page = await browser.openCanvas('vevavi', { width: 1280, height: 800 });
   await shown(page);
-  await expect.poll(() => covered(page)).toEqual([]);
+  // Names get other sizes and the dots become sharp where a view has been moving.
+  expect(await page.locator('.vevavi-flow[data-moving]').count()).toBe(0);
+  expect(await covered(page)).toEqual([]);
   await page.setViewportSize({ width: 1440, height: 600 });
   await page.getByRole('button', { name: 'Show the whole canvas' }).click();
   await expect.poll(() => covered(page)).toEqual([]);
