@@ -446,6 +446,30 @@ describe('other wishes', () => {
     expect(new PracticeCanvas().say(wish + boat)).toContain(title);
   });
 
+  it('calls a page after what was selected for it, plays films and sounds, and names what it cannot show', () => {
+    const canvas = new PracticeCanvas();
+    canvas.say('Draw a cat with a hat');
+    canvas.cards.length = 0;
+    const fileCard = (kind: string, name: string, size = 1000) =>
+      canvas.add({ y: 400, title: name, items: [{ kind, size, projectFile: { projectRelativePath: name } }] });
+    const cards = [
+      canvas.add({ x: 600, title: 'Prices', text: 'Decaf 10' }),
+      canvas.add({ y: 4, title: 'Opening', text: '# We open on **Saturday**\n\nCome by.' }),
+      fileCard('video', 'film.mp4'),
+      fileCard('audio', 'tune.mp3'),
+      fileCard('file', 'plan.pdf'),
+      fileCard('video', 'long.mp4', 40 * 1024 ** 2),
+    ];
+    const these = selection(...cards.map(({ title, text }) => ({ title, description: text })));
+    expect(canvas.say(`Make a web page from these${these}`)).toBe(
+      '“We open on Saturday” is on the canvas. The page cannot show: plan.pdf, long.mp4.',
+    );
+    const page = String(callsOf(canvas).findLast(({ name }) => name === 'bash')?.arguments.command);
+    expect(page).toContain('<h1>We open on Saturday</h1>\n<p>Come by.</p>');
+    expect(page).toContain('<video controls src="../film.mp4"></video>');
+    expect(page).toContain('<audio controls src="../tune.mp3"></audio>');
+  });
+
   it('does what the menu of a picture asks for', () => {
     const canvas = new PracticeCanvas();
     const boat = { title: 'Boat', description: 'A boat at night', assets: [{ kind: 'image', assetVersionId: 'v1' }] };

@@ -57,9 +57,14 @@ export function layOutCards(
 
 /** Places for the cards in rows or columns, in the order in which one reads them. The first one stays. */
 export function lineUp(cards: readonly PlacedCard[], others: readonly Frame[], count: number, axis: Axis) {
-  const above = ({ y }: Frame) => cards.filter((other) => other.y + other.height / 2 < y).length;
-  const read = cards.toSorted((one, other) => above(one) - above(other) || one.x - other.x);
+  const read = inReadingOrder(cards);
   return placedFrom(read.slice(0, 1), others, inLines(axis, linesOf(read, Math.ceil(cards.length / count))));
+}
+
+/** Row after row, although the cards of a row may not be quite in line. */
+export function inReadingOrder<Card extends Frame>(cards: readonly Card[]): Card[] {
+  const above = ({ y }: Frame) => cards.filter((other) => other.y + other.height / 2 < y).length;
+  return cards.toSorted((one, other) => above(one) - above(other) || one.x - other.x);
 }
 
 export function placedFrom(cards: readonly Frame[], others: readonly Frame[], whole: Block): PlacedCard[] {

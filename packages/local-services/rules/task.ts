@@ -25,7 +25,7 @@ import { company } from './languages/film-company.js';
 import { foreignLanguage, languageOf } from './languages/language-of.js';
 import { chosenOffer, replyTo } from './small-talk.js';
 import { isKnownTool, resultsOf, tools } from './tool-results.js';
-import { subjectIn } from './topic.js';
+import { subjectIn, topicIn } from './topic.js';
 
 /** What has happened in the task so far: the user spoke, or a tool was called and answered. */
 export type TaskEvent =
@@ -186,7 +186,7 @@ function subjectOf(tasks: readonly Exchange[], isOffered: (order?: Goal) => bool
     const isDone = goal && task.events.some((event) => 'call' in event);
     const content = goal === 'cards' || goal === 'text' ? contentIn(words) : undefined;
     if (isDone || (task === wishes.at(-1) && isOffered(goal)))
-      subject = content ?? subjectIn(words, language, goal) ?? subject;
+      subject = content ?? (goal === 'page' ? topicIn : subjectIn)(words, language, goal) ?? subject;
   }
   return subject;
 }

@@ -235,6 +235,7 @@ export const chinese: Language = {
     noShot: (number) => `这个画布上没有镜头 ${number}。告诉我它要拍什么，或者先让我做一个分镜。`,
     keepsPage: '我不会修改网页。右键点击它，选择“在文件夹中显示”：改好文件，画布上马上就会更新。',
     placed: (title) => `《${title}》已经放到画布上了。`,
+    notOnPage: (titles) => `网页无法显示：${titles.join('、')}。`,
     noSubtitles,
     noMusic: '这台电脑上还没有音乐。请先在[音乐设置](#ambrel-settings-music-package)里下载，再告诉我一次。',
     noPoints: '剩下的算力点不够了。节点会留在画布上，等有了算力点再生成。',

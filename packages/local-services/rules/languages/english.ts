@@ -242,6 +242,7 @@ export const english = {
     noShot: (number: number) => `I find no shot ${number} on this canvas. Say what it shows, or ask for a storyboard.`,
     keepsPage: 'I cannot change a page. Right-click it and choose “Reveal in folder”: edits to its file show at once.',
     placed: (title: string) => `“${title}” is on the canvas.`,
+    notOnPage: (titles: readonly string[]) => `The page cannot show: ${titles.join(', ')}.`,
     noSubtitles,
     noMusic: 'There is no music yet. Get it in the [music settings](#ambrel-settings-music-package), then ask again.',
     noPoints: 'You have too few points left. The card waits on the canvas until there are more.',

@@ -157,6 +157,7 @@ export const french: Language = {
     keepsPage:
       'Je ne sais pas modifier une page. Fais un clic droit dessus et choisis « Reveal in folder » : ce que tu changes dans son fichier se voit aussitôt.',
     placed: (title) => `« ${title} » est sur le canevas.`,
+    notOnPage: (titles) => `La page ne peut pas montrer : ${titles.join(', ')}.`,
     noSubtitles: "Je ne fais ni sous-titres ni voix off. Écris sur les cartes des plans ce qu'on y lit ou entend.",
     noMusic:
       "Il n'y a pas encore de musique ici. Télécharge-la dans les [réglages](#ambrel-settings-music-package), puis redemande-moi.",

@@ -156,6 +156,7 @@ export const german: Language = {
     keepsPage:
       'Seiten ändern kann ich nicht. Klick sie rechts an und wähle „Reveal in folder“: Was du in der Datei änderst, ist sofort zu sehen.',
     placed: (title) => `„${title}“ liegt auf der Leinwand.`,
+    notOnPage: (titles) => `Nicht auf der Seite zeigen kann ich: ${titles.join(', ')}.`,
     noSubtitles:
       'Untertitel und Sprecher kann ich nicht machen. Schreib auf die Karten der Einstellungen, was dort zu lesen oder zu hören sein soll.',
     noMusic:

@@ -147,6 +147,7 @@ export const japanese: Language = {
     keepsPage:
       'ページの変更はできません。右クリックして「Reveal in folder」を選び、ファイルを直すと、すぐに表示されます。',
     placed: (title) => `「${title}」をキャンバスに置きました。`,
+    notOnPage: (titles) => `ページに表示できないもの：${titles.join('、')}`,
     noSubtitles: '字幕やナレーションは作れません。見せたい言葉や聞かせたい言葉は、各カットのカードに書いてください。',
     noMusic:
       'このパソコンにはまだ音楽がありません。[音楽の設定](#ambrel-settings-music-package)でダウンロードしてから、もう一度どうぞ。',

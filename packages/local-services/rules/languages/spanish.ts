@@ -146,6 +146,7 @@ export const spanish: Language = {
     keepsPage:
       'No sé cambiar páginas. Haz clic derecho sobre ella y elige «Reveal in folder»: lo que cambies en su archivo se ve enseguida.',
     placed: (title) => `«${title}» está en el lienzo.`,
+    notOnPage: (titles) => `La página no puede mostrar: ${titles.join(', ')}.`,
     noSubtitles: 'No sé hacer subtítulos ni voz en off. Escribe en las tarjetas de los planos lo que se lee u oye.',
     noMusic: 'Aún no hay música. Descárgala en los [ajustes](#ambrel-settings-music-package) y pídemelo otra vez.',
     noPoints: 'Te quedan muy pocos puntos para esto. La tarjeta espera en el lienzo hasta que haya más.',
