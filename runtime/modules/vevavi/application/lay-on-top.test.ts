@@ -55,6 +55,20 @@ it('leaves a title on its picture when that is moved or resized, also onto anoth
   expect(fromBelow()).toBe('other picture title');
 });
 
+it('leaves smaller cards in sight that a larger one would hide, and covers those that it hides in part', () => {
+  const { addCard, move, revisions, vevaviId, fromBelow } = openCards();
+  addCard('title', 20, 260);
+  addCard('logo', 30, 270, { width: 60, height: 40 });
+  addCard('beside', 500, 0);
+  addCard('picture', 1_000, 0, { width: 600, height: 400 });
+  move(['picture', 0, 0]);
+  expect(fromBelow()).toBe('beside picture title logo');
+  revisions.restoreLatest(vevaviId, 'undo');
+  expect(fromBelow()).toBe('title logo beside picture');
+  move(['title', 25, 265]);
+  expect(fromBelow()).toBe('title logo beside picture');
+});
+
 it('goes into a group with the card', () => {
   const { addNodes, addCard, groups, vevaviId, fromBelow } = openCards('a', 'b');
   addNodes({ id: 'group', kind: 'group', x: 900, data: { width: 600, height: 400 } });

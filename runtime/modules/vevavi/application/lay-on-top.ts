@@ -3,6 +3,7 @@ import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { liesOn } from '../../../../shared/vevavi/lies-on.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
+import { overlapOf } from '../layout/rectangles.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import { nodeBounds } from './node-bounds.js';
@@ -18,7 +19,8 @@ export interface PlacedNodes {
 
 /**
  * Cards lie above one another by their layers, and within one as the canvas lists them. This puts cards that the user has just
- * placed above what they cover now. Joins the change that places them, whose delta has to tell of the answered nodes.
+ * placed above what they cover now, but none above a smaller one that it would hide. Joins the change that places them, whose
+ * delta has to tell of the answered nodes.
  */
 export function layOnTop(
   documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes' | 'updateNodeDataBatch'>,
@@ -58,6 +60,27 @@ function asDrawn(nodes: readonly VevaviDocumentNode[], { nodeIds, before = [] }:
 
 const boundsOf = (node: VevaviDocumentNode) => (isGroup(node) ? groupBounds(node) : nodeBounds(node));
 
+/** Whether too little of a smaller card would be left in sight to read it or to take hold of it. */
+const hides = (ground: Rectangle, card: Rectangle) =>
+  liesOn(card, ground) && overlapOf(card, ground) >= 0.8 * card.width * card.height;
+
+/** The placed cards from below, and above each of them whatever it would hide. */
+function withHidden(placed: readonly number[], hiddenBy: (number: number) => number[]): Set<number> {
+  const order = new Set(placed);
+  const passed = new Set<number>();
+  // A set also goes through what is added on the way, and each card hides only smaller ones.
+  for (const number of order) {
+    passed.add(number);
+    for (const hidden of hiddenBy(number)) {
+      if (order.has(hidden) && !passed.has(hidden)) continue;
+      passed.delete(hidden);
+      order.delete(hidden);
+      order.add(hidden);
+    }
+  }
+  return order;
+}
+
 /** The layers of all cards, each the least that it needs. */
 function layersWithOnTop(
   cards: readonly VevaviDocumentNode[],
@@ -84,13 +107,31 @@ function layersWithOnTop(
     }
   }
 
-  for (const number of [...together.keys()].sort((one, other) => one - other)) {
+  // An open group that lies on cards hides them on purpose, and so do its members.
+  const openIds = new Set(cards.filter(isOpenGroup).map(({ id }) => id));
+  const hiddenBy = (number: number) => {
+    const { id, groupId = '' } = cards[number]!;
+    if (openIds.has(id)) return [];
+    return grid.numbersAt(bounds[number]!).filter((other) => {
+      const below = cards[other]!;
+      if (openIds.has(below.id) || (openIds.has(groupId) && below.groupId !== groupId)) return false;
+      return hides(bounds[number]!, bounds[other]!);
+    });
+  };
+  const order = withHidden(
+    [...together.keys()].sort((one, other) => one - other),
+    hiddenBy,
+  );
+
+  const raised = new Set<number>();
+  for (const number of order) {
+    raised.add(number);
     const card = cards[number]!;
     // An open group is ground again where it lies on nothing.
     if (isOpenGroup(card)) layers[number] = 0;
     for (const other of grid.numbersAt(bounds[number]!)) {
       const below = cards[other]!;
-      if (other === number || (other > number && together.has(other)) || below.groupId === card.id) continue;
+      if (other === number || (order.has(other) && !raised.has(other)) || below.groupId === card.id) continue;
       const comesLater = places.get(below.id)! > places.get(card.id)!;
       const isOwnGround = below.id === card.groupId && layers[other]! > 0;
       const leastAbove = layers[other]! + (comesLater || isOwnGround ? 1 : 0);
