@@ -57,8 +57,11 @@ export interface VevaviViewState {
   rubberBandSelectionKey?: string;
 
   dismissedBarNodeId?: string;
-  /** When the user has closed the bar of a card, by its id: what had happened until then need not be told again. */
-  barsClosedAt?: ReadonlyMap<string, string>;
+  /**
+   * What the user has pressed to get to the prompt of the selected card. Nothing else opens one: a click on the card that of an
+   * empty card, and a press on its line any. It is folded again when work on the card begins or ends.
+   */
+  promptCalledAt?: 'card' | 'line';
   /** The tool that is open at a picture, as long as only that is selected. Nothing is stored before it is set to work. */
   openTool?: OpenTool;
   /** The card for which a tool works, also before its run is heard of. */

@@ -104,7 +104,7 @@ export async function createNode(
   if (!nodeId) return undefined;
   view.selectNodes([nodeId]);
   // The editor of a text opens as soon as its card is shown: until then the bar would only flash up.
-  if (kind === 'text') view.update({ dismissedBarNodeId: nodeId });
+  view.update(kind === 'text' ? { dismissedBarNodeId: nodeId } : { promptCalledAt: 'card' });
   await goAfter(context, () => showCards(context, [nodeId]));
   return nodeId;
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
@@ -52,39 +52,39 @@ export function mediaLine(input: DirectGenerationBarInput): PromptLine {
   };
 }
 
-/** Whether the bar shows more than the prompt: work, a question, a failure, or an answer in words. */
-function tellsSomething(node: VevaviNode, run: AgentRun | undefined, closedAt = ''): boolean {
-  if (!run || run.status === 'cancelled') return false;
-  if ((run.status === 'completed' || run.status === 'failed') && run.updatedAt <= closedAt) return false;
-  return run.status !== 'completed' || !wasFilledSince(node, run.createdAt) || partlyMadeBy(run) !== undefined;
+/** Whether the whole bar says why the card has not got all that was ordered. */
+function saysWhy(node: VevaviNode, run: AgentRun | undefined): boolean {
+  if (run?.status !== 'completed' && run?.status !== 'failed') return false;
+  return !wasFilledSince(node, run.createdAt) || partlyMadeBy(run) !== undefined;
 }
 
-/** What a card is made with, in one line as long as nobody has asked for the whole bar. */
+/**
+ * What a card is made with, in one line until the user calls for the whole bar. Whatever becomes of an order, that stays with
+ * the hand: it would lie over other cards, and take the next keys.
+ */
 export function FoldedPrompt({
   node,
   run,
   isAtWork = run?.status === 'running',
   order,
-  icon = 'edit',
+  icon = saysWhy(node, run) ? 'warning' : 'edit',
   words = '',
   otherwise,
   children,
 }: PromptLine & { children: ReactNode }): ReactNode {
   const { t } = useLocale();
-  // What comes next into the card must not open it again over the cards below.
   const isEmpty = nodeDraft(node) !== undefined || !(node.data.description?.trim() || node.data.items?.length);
   const content = isEmpty ? 'nothing' : (currentRevision(node)?.id ?? '');
-  const [openFor, setOpenFor] = useState(isEmpty ? content : undefined);
   const isWriting = useIsWriting(node.id);
   const { view } = useWindowParts();
-  const isReturned = useVevaviView(({ selectionOrigin }) => selectionOrigin === 'undo' || selectionOrigin === 'redo');
-  const closedAt = useVevaviView(({ barsClosedAt }) => barsClosedAt?.get(node.id));
-  const isOpen = openFor === content || isAtWork || tellsSomething(node, run, closedAt);
-  // The picture may have come while the user goes on in its prompt, and undo may bring back what that was opened for.
-  // Work that the user stops leaves the prompt folded.
-  const next = isWriting ? content : undefined;
-  if ((isAtWork || !isOpen) && openFor !== next) setOpenFor(next);
-  if (isOpen && !isReturned) return children;
+  const isOpen = useVevaviView(({ promptCalledAt: at }) => at === 'line' || (at === 'card' && isEmpty));
+  const calledFor = useRef(content);
+  useLayoutEffect(() => {
+    if (!isWriting && (isAtWork || content !== calledFor.current)) view.update({ promptCalledAt: undefined });
+    calledFor.current = content;
+  }, [isWriting, isAtWork, content, view]);
+  // The card may be filled while the user goes on in the prompt. The question before anything is paid for answers a press, too.
+  if (isOpen || isWriting || isAtWork || run?.status === 'waiting_approval') return children;
   const line = replaceReferenceTokens(words, () => '').trim() || t(otherwise);
   return (
     <>
@@ -93,10 +93,7 @@ export function FoldedPrompt({
         className="bar folded-prompt"
         aria-expanded={false}
         aria-label={`${t('directGeneration.label')}: ${line}`}
-        onClick={() => {
-          setOpenFor(content);
-          view.update({ selectionOrigin: undefined });
-        }}
+        onClick={() => view.update({ promptCalledAt: 'line', selectionOrigin: undefined })}
       >
         <Icon name={icon} />
         <span className="cut">{line}</span>

@@ -4,12 +4,13 @@ import type { NodeBars as NodeBarInputs } from '../context/node-bar-inputs.js';
 import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
 import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
 import { FoldedPrompt, mediaLine, textLine } from '../node-tools/folded-prompt.js';
+import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
 import { VevaviExpandImageBar } from '../node-tools/vevavi-expand-image-bar.js';
 import { VevaviImageTransformBar } from '../node-tools/vevavi-image-transform-bar.js';
 import { VevaviRemoveBackgroundBar } from '../node-tools/vevavi-remove-background-bar.js';
 import { VevaviTextGenerationBar } from '../node-tools/vevavi-text-generation-bar.js';
 import { isTooLargeForService } from '../rules/longest-service-side.js';
-import { transformableImageItem } from '../rules/node-content.js';
+import { nodeDraft, transformableImageItem } from '../rules/node-content.js';
 import { NodeBars } from './node-bar.js';
 import { NodeCapabilityTools } from './node-capability-tools.js';
 
@@ -28,14 +29,14 @@ export function CardBars({ node, bars }: { node: VevaviNode; bars: NodeBarInputs
           />
         )
       }
-      prompt={promptBar(bars, setDetached)}
+      prompt={promptBar(node, bars, setDetached)}
       isPromptDetached={isDetached}
     />
   );
 }
 
 /** There is one at most. */
-function promptBar(bars: NodeBarInputs, onDetachedChange: (isDetached: boolean) => void): ReactNode {
+function promptBar(node: VevaviNode, bars: NodeBarInputs, onDetachedChange: (isDetached: boolean) => void): ReactNode {
   const { directGeneration, textGeneration, audioGeneration } = bars;
   const { imageTransformDraft, removeBackgroundDraft, expandImageDraft } = bars;
   if (directGeneration) {
@@ -59,7 +60,23 @@ function promptBar(bars: NodeBarInputs, onDetachedChange: (isDetached: boolean) 
       </FoldedPrompt>
     );
   }
-  if (imageTransformDraft) return <VevaviImageTransformBar {...imageTransformDraft} />;
-  if (removeBackgroundDraft) return <VevaviRemoveBackgroundBar {...removeBackgroundDraft} />;
-  return expandImageDraft && <VevaviExpandImageBar {...expandImageDraft} />;
+  const tool = (
+    <>
+      {imageTransformDraft && <VevaviImageTransformBar {...imageTransformDraft} />}
+      {removeBackgroundDraft && <VevaviRemoveBackgroundBar {...removeBackgroundDraft} />}
+      {expandImageDraft && <VevaviExpandImageBar {...expandImageDraft} />}
+    </>
+  );
+  const input = imageTransformDraft ?? removeBackgroundDraft ?? expandImageDraft;
+  const { imageTransform, apiTool } = nodeDraft(node) ?? {};
+  const name = imageTransform?.mode ?? apiTool?.kind;
+  // Without a card of its own, it was just opened at the picture.
+  if (!input || !name) return input && tool;
+  const run = 'generationRun' in input ? input.generationRun : imageTransformDraft?.run;
+  const isAtWork = input.isAtWork || run?.status === 'running';
+  return (
+    <FoldedPrompt node={node} run={run} isAtWork={isAtWork} otherwise={nodeToolTitles[name]}>
+      {tool}
+    </FoldedPrompt>
+  );
 }

@@ -49,11 +49,7 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
     },
     onEntered: () => storeEntries(context, nodeId),
     onGenerate: (request: DirectGenerationRequest) => agent.runDirectGeneration(nodeId, request),
-    onDismiss: () =>
-      view.update(({ barsClosedAt }) => ({
-        dismissedBarNodeId: nodeId,
-        barsClosedAt: new Map(barsClosedAt).set(nodeId, new Date().toISOString()),
-      })),
+    onDismiss: () => view.update({ dismissedBarNodeId: nodeId, promptCalledAt: undefined }),
     onFetchPaid: withPaidOrder(fetchPaidResult),
     onGiveUpPaid: withPaidOrder(giveUpPaidResult),
     onApprovalRespond: agent.respondApproval,

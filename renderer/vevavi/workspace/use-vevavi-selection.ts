@@ -33,13 +33,14 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
         ),
 
       onNodeClick(event, { id }) {
-        const { selectedNodeIds } = view.getState();
+        const { selectedNodeIds, promptCalledAt = 'card' } = view.getState();
         const extendsSelection = event.metaKey || event.ctrlKey || event.shiftKey;
         view.update({
           selectedEdgeIds: [],
           selectionOrigin: undefined,
           rubberBandSelectionKey: undefined,
           dismissedBarNodeId: undefined,
+          promptCalledAt,
           // One of several selected cards was clicked: that one is meant.
           ...(!extendsSelection && selectedNodeIds.length > 1 && { selectedNodeIds: [id] }),
         });

@@ -38,7 +38,10 @@ export function nextViewState(state: VevaviViewState, change: Partial<VevaviView
   if (rubberBandSelectionKey !== selectionKey(selectedNodeIds)) next.rubberBandSelectionKey = undefined;
   if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== dismissedBarNodeId) next.dismissedBarNodeId = undefined;
   if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== openTool?.nodeId) next.openTool = undefined;
-  if (selectedNodeIds !== state.selectedNodeIds && !('selectionOrigin' in change)) next.selectionOrigin = undefined;
+  if (selectedNodeIds !== state.selectedNodeIds) {
+    if (!('selectionOrigin' in change)) next.selectionOrigin = undefined;
+    if (!('promptCalledAt' in change)) next.promptCalledAt = undefined;
+  }
   const names = Object.keys(next) as (keyof VevaviViewState)[];
   return names.every((name) => next[name] === state[name]) ? state : next;
 }
