@@ -27,6 +27,8 @@ test.each([
   // The name of a file and the kind of a card.
   ['morning.png', ['right', 'below']],
   ['text', ['left']],
+  // What is called so comes before what only tells of it.
+  ['a', ['right', 'below', 'left']],
   ['nothing', []],
 ])('a search for "%s" finds %j', (query, ids) => {
   expect(navigatorEntries(nodes, query, 'en-US').map(({ id }) => id)).toEqual(ids);
@@ -77,8 +79,8 @@ test('the node list leads to a card by keyboard alone', async () => {
   await page.key('ArrowDown');
   await page.key('ArrowUp');
   await page.key('Enter');
-  expect(page.selected()).toEqual(['left']);
-  await vi.waitFor(() => expect(page.card('left').contains(document.activeElement)).toBe(true));
+  expect(page.selected()).toEqual(['right']);
+  await vi.waitFor(() => expect(page.card('right').contains(document.activeElement)).toBe(true));
   expect(page.user.button('Open the card list')).toBeTruthy();
 });
 

@@ -7,22 +7,30 @@ import { nodeDraft } from '../rules/node-content.js';
 import { nodeKindLabel, nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
 
+const titleIn = (locale: AppLocale, node: VevaviNode): string =>
+  nodeTitle(node, (key, values) => translate(locale, key, values));
+
 /** Everything by which a card can be found. */
 export function navigatorSearchText(node: VevaviNode, locale: AppLocale): string {
   const { kind, data } = node;
   const { description, eyebrow, items = [] } = data;
-  const title = nodeTitle(node, (key, values) => translate(locale, key, values));
+  const title = titleIn(locale, node);
   const kinds = [nodeKindLabel(kind, eyebrow, locale), nodeListLabel(node, locale)];
   const prompt = replaceReferenceTokens(nodeDraft(node)?.prompt ?? '', () => '');
   const texts = [title, description, prompt, eyebrow, ...kinds, ...items.map(({ name }) => name)];
   return texts.filter(Boolean).join(' ');
 }
 
-/** The cards that match, from top to bottom and from left to right. */
+/** The cards that match, from top to bottom and from left to right, and those first that are called so. */
 export function navigatorEntries(nodes: VevaviNode[], query: string, locale: AppLocale): VevaviNode[] {
+  const inOrder = nodes.toSorted(
+    (one, other) => one.position.y - other.position.y || one.position.x - other.position.x,
+  );
   const words = query.trim();
-  const found = words ? nodes.filter((node) => holdsWords(words, navigatorSearchText(node, locale))) : nodes;
-  return found.toSorted((one, other) => one.position.y - other.position.y || one.position.x - other.position.x);
+  if (!words) return inOrder;
+  const found = inOrder.filter((node) => holdsWords(words, navigatorSearchText(node, locale)));
+  const isCalledSo = (node: VevaviNode) => holdsWords(words, titleIn(locale, node));
+  return [...found.filter(isCalledSo), ...found.filter((node) => !isCalledSo(node))];
 }
 
 /** The entry above (-1) or below (1), round the ends. From outside the list the way leads to its first or last. */

@@ -34,7 +34,9 @@ export function VevaviNavigator({
   const [pointedId, setPointedId] = useState<string>();
   const entries = useMemo(() => navigatorEntries(nodes, query, locale), [nodes, query, locale]);
   const ids = useMemo(() => entries.map(({ id }) => id), [entries]);
-  const activeId = [pointedId, ...selectedNodeIds].find((id) => id !== undefined && ids.includes(id)) ?? ids[0];
+  // Who searches wants the best match, not the card where they are.
+  const known = query.trim() ? [pointedId] : [pointedId, ...selectedNodeIds];
+  const activeId = known.find((id) => id !== undefined && ids.includes(id)) ?? ids[0];
   const optionId = (nodeId: string) => `${listId}-${nodeId}`;
 
   const choose = (nodeId: string | undefined) => {
