@@ -10,12 +10,19 @@ import { copyItem, saveItem } from './item-files.js';
 /** What the viewer's buttons do. False: it failed or was given up; a failure has been shown. */
 export type ArtifactActions = ReturnType<typeof artifactActions>;
 
-/** Opens a card in the viewer, with its versions or without. Groups and most drafts have nothing to show there. */
+/**
+ * Opens a card in the viewer, with its versions or without, and a collapsed group in its place: its arrow may lie under other
+ * cards. Most drafts have nothing to show.
+ */
 export function openNode(
-  { view }: VevaviContext,
+  { view, conversation, invoke }: VevaviContext,
   node: VevaviNode,
   how: Pick<ArtifactPreview, 'historyOnly' | 'plays'> = {},
 ): void {
+  if (node.kind === 'group' && node.data.collapsed && conversation) {
+    const { id: sessionId } = conversation;
+    void invoke({ type: 'vevavi.group.setCollapsed', sessionId, groupId: node.id, collapsed: false });
+  }
   if (!how.historyOnly && nodeOpenMode(node) !== 'preview') return;
   view.update({ preview: { node, item: pickArtifactItem(node.data.items), ...how } });
 }

@@ -55,6 +55,7 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
           className="group-toggle icon-btn--small nodrag"
           iconClassName={`icon--small ${collapsed ? '' : 'icon--down'}`}
           aria-expanded={!collapsed}
+          onDoubleClick={(event) => event.stopPropagation()}
           onClick={() =>
             void replica.invoke({ type: 'vevavi.group.setCollapsed', sessionId, groupId: id, collapsed: !collapsed })
           }

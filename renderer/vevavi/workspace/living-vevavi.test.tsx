@@ -136,6 +136,15 @@ test('a new group can be named at once, and taken back instead', async () => {
   expect(sent('vevavi.undo')).toHaveLength(1);
 });
 
+test('a folded group opens by a double click, as its arrow may lie under another card', async () => {
+  const { card, user, tell, sent } = await open();
+  const doubleClick = () => tell(card('film'), new MouseEvent('dblclick', { bubbles: true }));
+  await doubleClick();
+  await user.press('Collapse the group Film');
+  await doubleClick();
+  expect(sent('vevavi.group.setCollapsed').map(({ collapsed }) => collapsed)).toEqual([true, false]);
+});
+
 test('files that are dropped on the canvas end the naming of a group', async () => {
   const { card, tell, user, sent } = await open();
   const title = card('film').querySelector('.group-head__title')!;
