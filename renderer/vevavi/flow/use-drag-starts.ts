@@ -15,24 +15,26 @@ export const nodeDragThreshold = 0.01;
  */
 export function useDragStarts(): void {
   useEffect(() => {
-    let pressedLine: PointerEvent | undefined;
+    let pressedGround: PointerEvent | undefined;
     let pressed: (Point & { target: Element }) | undefined;
     const listeners = {
       pointerdown(event: PointerEvent) {
-        const isOnLine = event.target instanceof Element && event.target.closest('.react-flow__edge') !== null;
-        pressedLine = isOnLine && event.button === 0 ? event : undefined;
+        pressedGround = event.button === 0 && isGround(event) ? event : undefined;
       },
       pointermove({ buttons, clientX, clientY }: PointerEvent) {
-        const press = pressedLine;
+        const press = pressedGround;
         if (!press || (buttons && Math.hypot(clientX - press.clientX, clientY - press.clientY) <= clickDistance))
           return;
-        pressedLine = undefined;
+        pressedGround = undefined;
         if (buttons) dragFromGround(press);
       },
       mousedown(event: MouseEvent) {
         const { button, target, clientX: x, clientY: y } = event;
         if (!(target instanceof Element)) return;
-        pressed = button === 0 && isHoldOfCards(target) ? { target, x, y } : undefined;
+        const isForBand = button === 0 && isGroundOfGroup(event);
+        // The graph view would move the group.
+        if (isForBand) event.stopPropagation();
+        pressed = button === 0 && !isForBand && isHoldOfCards(target) ? { target, x, y } : undefined;
         // Whoever moves the view still moves the selected card by key: it keeps the focus.
         const movesView = button === 1 ? target.closest('.vevavi-flow') : target.matches('.selects-on-drag .draggable');
         if (movesView) event.preventDefault();
@@ -61,6 +63,16 @@ export function useDragStarts(): void {
 }
 
 /** A line cannot be dragged: a drag that begins on one is for the ground around it. */
+const isGround = (event: MouseEvent) =>
+  (event.target instanceof Element && event.target.closest('.react-flow__edge') !== null) || isGroundOfGroup(event);
+
+/** Between the cards of a group a drag moves the group, and with Shift it draws a rubber band as anywhere else. */
+const isGroundOfGroup = ({ target, shiftKey }: MouseEvent) =>
+  shiftKey &&
+  target instanceof Element &&
+  target.closest('.selects-on-drag .creative-node--group:not(.is-collapsed)') !== null &&
+  target.closest('.group-head__title, button, input') === null;
+
 function dragFromGround(press: PointerEvent): void {
   const ground = (press.target as Element).closest('.react-flow__pane');
   for (const type of ['pointerdown', 'mousedown']) ground?.dispatchEvent(new PointerEvent(type, press));

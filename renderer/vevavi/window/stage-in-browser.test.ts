@@ -286,6 +286,24 @@ test('the view goes to a card that finds its place out of sight, and comes back 
   await page.close();
 });
 
+test('a rubber band is drawn inside a group with Shift', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await shown(page);
+  const group = page.locator('.vevavi-group-flow-node').first();
+  const place = () => group.evaluate((element) => (element as HTMLElement).style.transform);
+  const before = await place();
+  const { x, y, width, height } = (await group.boundingBox())!;
+  await page.keyboard.down('Shift');
+  await page.mouse.move(x + 4, y + height - 4);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 3, y + height / 2, { steps: 4 });
+  await page.mouse.up();
+  await page.keyboard.up('Shift');
+  await expect.poll(() => page.locator('.react-flow__node.selected').count()).toBeGreaterThan(0);
+  expect([await place(), await page.locator('.vevavi-group-flow-node.selected').count()]).toEqual([before, 0]);
+  await page.close();
+});
+
 test('the canvas moves under a card that is held at its edge, and not while that is held over the conversation', async () => {
   const page = await browser.openCanvas('vevavi');
   await shown(page);
