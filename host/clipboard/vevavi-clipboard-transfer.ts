@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommand, RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
 import type { VevaviClipboardFileSet, VevaviPastePlacement } from '../../shared/contracts/vevavi.js';
@@ -66,9 +65,7 @@ export class VevaviClipboardTransfer {
     const transfer = marker ? ({ kind: 'vevavi', marker } as const) : await clipboard.readDesktopClipboardTransfer();
     audience.assertUnchanged('Session or window grant changed while reading the system Clipboard');
     if (transfer.kind !== 'vevavi') {
-      const { nodeIds, unreadNames } = await copies.finish(() =>
-        this.#import(runtime, audience, transfer, pointOf(placement)),
-      );
+      const { nodeIds, unreadNames } = await copies.finish(() => this.#import(runtime, audience, transfer, placement));
       return runtimeCommandCompleted(type, { sessionId, nodeIds, unreadNames });
     }
     const { clipboardId } = transfer.marker;
@@ -111,8 +108,9 @@ export class VevaviClipboardTransfer {
     runtime: RuntimeLink,
     { sessionId }: ActionAudience,
     transfer: Exclude<DesktopClipboardTransfer, { kind: 'vevavi' }>,
-    position: Point,
+    placement: VevaviPastePlacement,
   ): Promise<RuntimeCommandCompleted> {
+    const position = placement.type === 'point' ? placement.point : undefined;
     const add = (paths: readonly string[], name?: string) =>
       addLocalAssets(paths, (files) => {
         const assets = files.map((asset) => (name ? { ...asset, name } : asset));
@@ -133,12 +131,6 @@ export class VevaviClipboardTransfer {
     this.#copies = copying.catch(() => {});
     return copying;
   }
-}
-
-function pointOf(placement: VevaviPastePlacement): Point {
-  if (placement.type === 'point') return placement.point;
-  const { x, y, width, height } = placement.visibleBounds;
-  return { x: x + width / 2, y: y + height / 2 };
 }
 
 function assertValidVevaviClipboardResolution(

@@ -92,9 +92,11 @@ export class AssetImport {
       this.#tellLeft(files.length);
       return this.#add(files, (assets) => this.#addToLibrary(runtime, ownId, assets));
     }
-    if (!isImportPosition(place)) throw new Error('Drop position is invalid');
+    const isAnywhere = place === 'vevavi';
+    if (!isAnywhere && !isImportPosition(place)) throw new Error('Drop position is invalid');
+    const position = isAnywhere ? undefined : place;
     return this.#add(await collectImportedAssetFiles(paths), (assets) =>
-      runtime.invoke({ type: 'asset.addMany', sessionId: ownId, assets, position: place }),
+      runtime.invoke({ type: 'asset.addMany', sessionId: ownId, assets, position }),
     );
   }
 

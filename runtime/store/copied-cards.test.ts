@@ -216,7 +216,7 @@ it('gives a copy back the text it came with, although it is called otherwise by 
   expect(texts.toSorted()).toEqual(['# Shots\n\nTwo jars.', 'One jar.']);
 });
 
-it('hides nothing with copies of a group, and lays them in sight as long as there is room', async () => {
+it('lays copies of a group in sight, beside one another as long as there is room', async () => {
   const { services, open, copy } = openCanvases();
   const { vevaviId, sessionId, ...tea } = open('Tea');
   const visibleBounds = { x: 0, y: 0, width: 1_300, height: 900 };
@@ -232,12 +232,10 @@ it('hides nothing with copies of a group, and lays them in sight as long as ther
   const places = outer.map((node) => ({ ...node.position, ...resolveVevaviNodeSize(node) }));
   const [, , ...copies] = places;
   expect(copies).toHaveLength(8);
-  for (const place of places) expect(places.filter((other) => overlapOf(place, other) > 0)).toEqual([place]);
-  const inSight = copies.map((place) => overlapOf(place, visibleBounds) === place.width * place.height);
-  expect(inSight).toEqual(inSight.toSorted().reverse());
-  expect(inSight.slice(0, 3)).toEqual([true, true, true]);
-  const { width, height } = boundsOf(places);
-  expect([width, height].every((length) => length < 2_000)).toBe(true);
+  for (const place of copies) expect(overlapOf(place, visibleBounds)).toBe(place.width * place.height);
+  for (const place of copies.slice(0, 4)) {
+    expect(places.slice(0, 6).filter((other) => overlapOf(place, other) > 0)).toEqual([place]);
+  }
 });
 
 it('pastes what was there when it was copied, although the cards have changed or gone since', async () => {

@@ -26,6 +26,8 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     nextVevaviNodePosition: (...input) => services.vevaviNodePlacement.next(...input),
     nextVevaviNodePositions: (...input) => services.vevaviNodePlacement.nextForEach(...input),
     vevaviPlacesAtHand: (...input) => services.vevaviNodePlacement.atHand(...input),
+    nextVevaviPlacesTogether: (...input) => services.vevaviNodePlacement.nextTogether(...input),
+    vevaviPlaceOfCopies: (...input) => services.vevaviNodePlacement.forCopies(...input),
     nextResultPositions: (...input) => services.vevaviNodePlacement.nextForResults(...input),
 
     commitVevaviFileJournal: (journal) => services.vevaviFileJournal.commit(journal),

@@ -165,7 +165,7 @@ export interface AmbrelDesktop {
   importDroppedAssets(
     sessionId: string,
     files: readonly DroppedFile[],
-    place: Point | 'library',
+    place: Point | 'vevavi' | 'library',
   ): Promise<RuntimeCommandCompleted | null>;
   importGeneratedImage(
     sessionId: string,

@@ -14,6 +14,11 @@ const usualGap = 48;
 /** Enough for titles and handles. */
 const leastGap = 24;
 
+/** A card with the least that it keeps from others where the user has chosen the place. Titles stand above cards. */
+export function titleRoom({ x, y, width, height }: Rectangle): Rectangle {
+  return { x: x - 8, y: y - 20, width: width + 16, height: height + 40 };
+}
+
 /** What the prompt of a draft takes on the screen, at any zoom. */
 export const openedPrompt: Size = { width: 432, height: 144 };
 /** The prompt with its distances from the card there. */
@@ -45,7 +50,7 @@ export class RoomInSight {
     this.#taken = this.#count(others);
   }
 
-  sees({ x, y, width, height }: Rectangle): boolean {
+  #sees({ x, y, width, height }: Rectangle): boolean {
     const { x: left, y: top, width: across, height: down } = this.#bounds;
     return x >= left && y >= top && x + width <= left + across && y + height <= top + down;
   }
@@ -56,30 +61,34 @@ export class RoomInSight {
     const wayTo = (place?: Point) =>
       place ? Math.min(...places.map(({ x, y }) => Math.hypot(place.x - x, place.y - y))) : Infinity;
     for (const hasPrompt of card.hasPrompt ? [true, false] : [false]) {
-      const isFree = (place: Rectangle, gap: number) =>
-        this.#isFree(grownBy(gap, place)) && this.sees(place) && (!hasPrompt || this.#hasPromptRoom(place));
-      const inOrder = places.find((place) => isFree({ ...place, width, height }, leastGap));
-      if (inOrder) return inOrder;
-      const [usual, close] = [usualGap, leastGap].map((gap) =>
+      const isFree = (place: Rectangle, withGap: (place: Rectangle) => Rectangle) =>
+        this.#isFree(withGap(place)) && this.#sees(place) && (!hasPrompt || this.#hasPromptRoom(place));
+      const nearest = (withGap: (place: Rectangle) => Rectangle) =>
         this.#best(places[0]!, card, (place, least) => {
           const way = wayTo(place);
-          return way < least && isFree(place, gap) ? way : Infinity;
-        }),
-      );
+          return way < least && isFree(place, withGap) ? way : Infinity;
+        });
+      const [usual, close] = [usualGap, leastGap].map((gap) => (place: Rectangle) => grownBy(gap, place));
+      const inOrder = places.find((place) => isFree({ ...place, width, height }, close!));
+      if (inOrder) return inOrder;
       // Rather close to others than far away.
-      if (close) return usual && wayTo(usual) < 2 * wayTo(close) ? usual : close;
+      const found = nearest(close!) ?? (card.isByUser ? nearest(titleRoom) : undefined);
+      const roomier = found && nearest(usual!);
+      if (found) return roomier && wayTo(roomier) < 2 * wayTo(found) ? roomier : found;
     }
     return undefined;
   }
 
-  /** Where the card covers little and is not far from the wished place. Nothing for one that is larger than the view. */
+  /**
+   * Where the card covers little and is not far from the wished place: a hidden photo counts like some 350 pixels of the way.
+   * Nothing for one that is larger than the view.
+   */
   leastCovered(wished: Point, card: Size): Point | undefined {
-    return this.#best(wished, card, (place) => this.costOf(place, wished));
-  }
-
-  /** The way to the place, and as much again for what the card covers there: a hidden photo counts like some 350 pixels. */
-  costOf(place: Rectangle, wished: Point): number {
-    return Math.hypot(place.x - wished.x, place.y - wished.y) + (this.#takenIn(place) * this.#cell ** 2) / 50;
+    return this.#best(
+      wished,
+      card,
+      (place) => Math.hypot(place.x - wished.x, place.y - wished.y) + (this.#takenIn(place) * this.#cell ** 2) / 50,
+    );
   }
 
   /**
@@ -119,7 +128,7 @@ export class RoomInSight {
       { x: levelX, y: card.y - above - height },
       { x: card.x + card.width + beside, y: levelY },
       { x: card.x - beside - width, y: levelY },
-    ].some((place) => this.sees({ ...place, width, height }) && this.#isFree({ ...place, width, height }));
+    ].some((place) => this.#sees({ ...place, width, height }) && this.#isFree({ ...place, width, height }));
   }
 
   #isFree(place: Rectangle): boolean {

@@ -101,7 +101,7 @@ export const dialogMessages = {
   'shortcuts.selectAll': ['全选画布节点', 'Select every card on the canvas'],
   'shortcuts.clearSelection': ['取消选择', 'Clear the selection'],
   'shortcuts.copyNodes': ['复制选中节点', 'Copy the selected cards'],
-  'shortcuts.pasteNodes': ['粘贴到当前视口内的最近空白位置', 'Paste into the nearest free place in view'],
+  'shortcuts.pasteNodes': ['粘贴到指针所在位置', 'Paste at the pointer'],
   'shortcuts.deleteNodes': [
     '将选中节点移到回收站，或断开所选连线',
     'Move the selected cards to the trash, or cut the selected connections',

@@ -1,4 +1,3 @@
-import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
@@ -8,7 +7,6 @@ import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.
 import { isTuckedAway } from '../flow/far/far-view.js';
 import {
   appearance,
-  boundsInSight,
   cardsInView,
   fitCards,
   fitVevavi,
@@ -104,15 +102,9 @@ export async function createNode(
   if (!nodeId) return undefined;
   view.selectNodes([nodeId]);
   // The editor of a text opens as soon as its card is shown: until then the bar would only flash up.
-  view.update(kind === 'text' ? { dismissedBarNodeId: nodeId } : { promptCalledAt: 'card' });
+  view.update({ promptCalledAt: 'card', ...(kind === 'text' && { dismissedBarNodeId: nodeId }) });
   await goAfter(context, () => showCards(context, [nodeId]));
   return nodeId;
-}
-
-/** Around it the runtime finds room for what comes from elsewhere. */
-export function middleOfView(context: VevaviContext): Point | undefined {
-  const view = boundsInSight(context);
-  return view && { x: view.x + view.width / 2, y: view.y + view.height / 2 };
 }
 
 /** Selects cards that have come, and gives one that can be seen the focus. The view goes to them only if none can. */

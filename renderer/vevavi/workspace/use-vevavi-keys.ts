@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef } from 'react';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { hear } from '../../app/ui/hear.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
@@ -26,6 +27,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
 
   useEffect(() => {
     let selectedBefore: string[] = [];
+    let pointer: Point | undefined;
     /** Where the user reads in the conversation: keys belong to what was pressed last, and text takes no focus. */
     let pressedTalk: Element | null = null;
     // The graph view selects a focused card on Enter and Space; the same press must not open a card as well.
@@ -51,7 +53,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       const markTalk = talk && isKey(event, 'a') ? () => getSelection()?.selectAllChildren(talk) : undefined;
       const act =
         markTalk ??
-        shortcut(context, event) ??
+        shortcut(context, event, pointer) ??
         (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
       if (act || isSpace) event.preventDefault();
       if (act) void onceOpen(context, act);
@@ -75,7 +77,14 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       if (target.closest(fields)) return;
       if (context.stage.current?.contains(target)) unmarkText();
     };
-    const first = hear(window, { keydown: onKeyDownCapture, pointerdown: onPointerDown }, { capture: true });
+    const onPointerMove = ({ clientX: x, clientY: y }: PointerEvent) => {
+      pointer = { x, y };
+    };
+    const first = hear(
+      window,
+      { keydown: onKeyDownCapture, pointerdown: onPointerDown, pointermove: onPointerMove },
+      { capture: true },
+    );
     const others = hear(window, { keydown: onKeyDown, keyup: onKeyUp, blur: forget });
     return () => {
       first();
@@ -151,8 +160,14 @@ function selectedNode({ conversation, view }: VevaviContext, selectedBefore: str
   return conversation?.nodes.find(({ id }) => id === nodeId);
 }
 
+/** Where the pointer is on the canvas, unless it is beside that or on a tool. */
+function pointedPlace({ flow, stage }: VevaviContext, pointer: Point | undefined): Point | undefined {
+  const isOnCanvas = stage.current?.querySelector('.react-flow__pane:hover');
+  return isOnCanvas && pointer ? flow?.screenToFlowPosition(pointer) : undefined;
+}
+
 /** What the key does, if anything. */
-function shortcut(context: VevaviContext, event: KeyboardEvent): (() => void) | undefined {
+function shortcut(context: VevaviContext, event: KeyboardEvent, pointer?: Point): (() => void) | undefined {
   const { view } = context;
   const { selectedNodeIds, selectedEdgeIds, preview, interactionMode } = view.getState();
   const { altKey, shiftKey } = event;
@@ -181,6 +196,6 @@ function shortcut(context: VevaviContext, event: KeyboardEvent): (() => void) | 
   if (isKey(event, 'y')) return () => void redo(context);
   if (preview) return undefined;
   if (isKey(event, 'c') && selectedNodeIds.length) return () => void copyNodes(context, selectedNodeIds);
-  if (isKey(event, 'v')) return () => void pasteNodes(context);
+  if (isKey(event, 'v')) return () => void pasteNodes(context, pointedPlace(context, pointer));
   return undefined;
 }

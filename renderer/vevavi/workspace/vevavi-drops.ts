@@ -5,7 +5,6 @@ import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { materialVersionsType, parseMaterialVersions } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { middleOfView } from '../navigation/node-navigation.js';
 import { bringFiles } from './arriving-files.js';
 import { pasteNodes } from './vevavi-edits.js';
 
@@ -55,10 +54,9 @@ async function takeDrop(context: VevaviContext, event: DragEvent, position?: Poi
     }
     return;
   }
-  const place = position ?? middleOfView(context);
-  if (!files.length || !place) return;
+  if (!files.length) return;
   await askHost(context, 'app.error.assetImport', (desktop) =>
-    bringFiles(context, () => desktop.importDroppedAssets(conversation.id, files, place)),
+    bringFiles(context, () => desktop.importDroppedAssets(conversation.id, files, position ?? 'vevavi')),
   );
 }
 

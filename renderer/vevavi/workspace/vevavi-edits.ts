@@ -9,7 +9,7 @@ import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { boundsInSight, cardsInView, earlierView, goAfter, showCards } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
-import { goOnWithCards, keepInView, middleOfView } from '../navigation/node-navigation.js';
+import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
@@ -199,13 +199,12 @@ export async function revealProjectFolder(context: VevaviContext): Promise<void>
   await askHost(context, 'app.error.revealProjectFolder', (desktop) => desktop.revealProjectFolder(projectId));
 }
 
-/** Asks for files and puts them into the middle of the canvas, or beside the cards that lie there. */
+/** Asks for files and puts them where the user sees free room. */
 export async function importNodes(context: VevaviContext): Promise<void> {
   const { conversation } = context;
   if (!conversation) return;
-  const place = middleOfView(context);
   await askHost(context, 'app.error.assetImport', (desktop) =>
-    bringChosenFiles(context, () => desktop.selectAssets(conversation.id, [], 'vevavi', place)),
+    bringChosenFiles(context, () => desktop.selectAssets(conversation.id, [], 'vevavi')),
   );
 }
 

@@ -12,7 +12,6 @@ import { messageOf } from '../../../shared/values/message-of.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { resolveVevaviPath } from '../../project-folder/project-paths.js';
 import { readTextFile } from '../../project-folder/read-text-file.js';
-import { chooseVevaviFragmentPasteOrigin } from '../vevavi/layout/vevavi-fragment-placement.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
@@ -31,7 +30,7 @@ export interface VevaviClipboardDependencies {
   fragments: VevaviFragmentService;
   documents: Pick<VevaviDocumentRepository, 'findActiveDocumentNode' | 'findNodeFileState'>;
   catalog: Pick<WorkspaceCatalogRepository, 'getMetadata' | 'setMetadata'>;
-  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'vevaviPlacesAtHand' | 'copy'>;
+  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'vevaviPlaceOfCopies' | 'copy'>;
 }
 
 /** Copies cards from canvas to canvas. There is one clipboard for the whole workspace. */
@@ -88,7 +87,7 @@ export class VevaviClipboardService {
     placement?: VevaviPastePlacement,
   ): Promise<VevaviFragmentImportResult> {
     const { fragments, host } = this.#deps;
-    const { fragment, vevaviId, sourceSessionId, sourceOrigin, files: knownFiles } = this.#read(clipboardId);
+    const { fragment, vevaviId, sourceSessionId, files: knownFiles } = this.#read(clipboardId);
     const isSameVevavi = vevaviId === host.getVevaviId(sessionId);
     if (sourceSessionId === undefined && !isSameVevavi) {
       throw new Error('Vevavi Clipboard does not belong to the current Vevavi');
@@ -101,14 +100,14 @@ export class VevaviClipboardService {
       knownFiles,
       source: { vevaviId, sessionId: sourceSessionId },
       ...(placement && {
-        chooseOrigin(fragmentBounds) {
-          const { x, y } = fragmentBounds;
-          const source = isSameVevavi && { sourceOrigin };
-          const origin = chooseVevaviFragmentPasteOrigin({ fragmentBounds, ...source, placement });
-          const wished = { ...fragmentBounds, x: x + origin.x, y: y + origin.y };
-          const isGroup = cards.length < fragment.nodes.length;
-          const hasHand = !isGroup && placement.type === 'point';
-          const { places, groupId } = host.vevaviPlacesAtHand(sessionId, [[wished]], { isGroup, hasHand });
+        chooseOrigin({ x, y, width, height }) {
+          const { places, groupId } = host.vevaviPlaceOfCopies(sessionId, {
+            width,
+            height,
+            originalIds: isSameVevavi ? fragment.nodes.map(({ sourceNodeId }) => sourceNodeId) : [],
+            hand: placement.type === 'point' ? placement.point : undefined,
+            isGroup: cards.length < fragment.nodes.length,
+          });
           return { x: places[0]!.x - x, y: places[0]!.y - y, groupId };
         },
       }),

@@ -51,7 +51,9 @@ export function refitVevaviGroups(
   const membersOf = (group: VevaviDocumentNode) => members.get(group.id) ?? [];
   const fits = groups.flatMap((group) => {
     const preserveFrame = !membersOf(group).every(({ id }) => placedNodeIds.has(id));
-    return fitVevaviGroup(group, membersOf(group), { measuredSizes: measuredSizes ?? keptSizes, preserveFrame }) ?? [];
+    const sizes = measuredSizes ?? keptSizes;
+    const isByAgent = roomFor.size > 0;
+    return fitVevaviGroup(group, membersOf(group), { measuredSizes: sizes, preserveFrame, isByAgent }) ?? [];
   });
   for (const { nodeId, ...change } of fits) documents.updateNodeDocument(vevaviId, nodeId, change);
 

@@ -70,7 +70,7 @@ it('draws the frame of a group around what its members have turned out to need',
   addCard('stranger', 600, 0);
   const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
   measurements.report(vevaviId, [measured('b', 400, 100)]);
-  expect(frameOf(groupId)).toEqual([-38, -54, 776, 192]);
+  expect(frameOf(groupId)).toEqual([-38, -54, 750, 192]);
   expect(placeOf('stranger')).toEqual([600, 0]);
   expect(lastChanges()).toMatchObject(['b', groupId].map((id) => ({ node: { id } })));
   expect(shown()).toEqual(stored());

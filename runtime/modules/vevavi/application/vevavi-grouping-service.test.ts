@@ -99,7 +99,7 @@ describe('members', () => {
       resizedGroupIds: [groupId],
       removedEmptyGroupIds: [],
     });
-    const frame = [-38, -54, 1_276, 192];
+    const frame = [-38, -54, 1_250, 192];
     expect(frameOf(groupId)).toEqual(frame);
     for (const nodeId of ['c', 'b', 'a']) assign(nodeId, null);
     expect(frameOf(groupId)).toEqual(frame);
@@ -187,6 +187,6 @@ it('is fitted for other services, also while it is in the trash', () => {
     'trashed',
     'group',
   ]);
-  expect(frameOf('trashed')).toEqual([-38, -54, 300, 192]);
+  expect(frameOf('trashed')).toEqual([0, 0, 300, 160]);
   expect(node('group').data).toEqual({ title: 'group', groupMemberCount: 0 });
 });

@@ -131,8 +131,8 @@ describe('imported files', () => {
     const add = (id: string, sourceNodeIds?: string[]) =>
       node(creations.addImportedAssets({ sessionId, assets: [image(id)], sourceNodeIds })!).position;
     expect([add('alone'), add('beside', ['a'])]).toEqual([
-      { x: 1_000, y: 0 },
-      { x: 1_000, y: 1 },
+      { x: 923, y: -58 },
+      { x: 923, y: -57 },
     ]);
   });
 

@@ -6,7 +6,6 @@ import { isRequestedKind } from '../../../../shared/contracts/requested-kinds.js
 import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persisted-workspace-copy.js';
 import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
-import { importedAssetNodePositions } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { assetArrangements, type PlacesAtHand } from '../layout/places-at-hand.js';
@@ -55,6 +54,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'nextVevaviNodePosition'
     | 'nextVevaviNodePositions'
     | 'vevaviPlacesAtHand'
+    | 'nextVevaviPlacesTogether'
     | 'measuredVevaviNodeSizes'
     | 'copy'
     | 'addSystemEvent'
@@ -123,18 +123,17 @@ export class VevaviNodeCreationService {
     data: VevaviNodeData;
     sourceNodeIds: readonly string[];
     position?: Point;
-    /** Such a card comes in sight, if need be on top of others. Only what tools make from a picture never covers any. */
+    /** Such a card comes in sight, if need be on top of others. */
     isByUser?: boolean;
     /** Given when an agent has written it. */
     agentRunId?: string;
   }): string {
     const { kind, data, agentRunId } = input;
-    const { draft } = data;
     const { createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
     const id = createId();
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, input.sourceNodeIds);
-    const card = { ...roomFor(kind, data), isByUser: input.isByUser && !draft?.imageTransform && !draft?.apiTool };
+    const card = { ...roomFor(kind, data), isByUser: input.isByUser };
     const { places, groupId } =
       input.position && card.isByUser
         ? host.vevaviPlacesAtHand(vevaviId, [[{ ...card, ...input.position }]])
@@ -178,10 +177,10 @@ export class VevaviNodeCreationService {
     const assets = givenAssets.map(host.withMediaSize);
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
-    const arrangements = position
-      ? assetArrangements(assets, position)
-      : [importedAssetNodePositions(assets, host.nextVevaviNodePosition(vevaviId, sourceNodeIds))];
-    const { places, groupId } = host.vevaviPlacesAtHand(vevaviId, arrangements);
+    const arrangements = assetArrangements(assets, position);
+    const { places, groupId }: PlacesAtHand = position
+      ? host.vevaviPlacesAtHand(vevaviId, arrangements)
+      : { places: host.nextVevaviPlacesTogether(vevaviId, arrangements, sourceNodeIds) };
     const dataOf = importedNodeData(host);
     const items = new Map<string, ArtifactItem>();
     const creation: VevaviCreation = {
@@ -237,7 +236,8 @@ export class VevaviNodeCreationService {
     const vevaviId = host.getVevaviId(sessionId);
     const nodeId = createId();
     const data = restoredVersionData(item, version, host);
-    const position = host.nextVevaviNodePosition(vevaviId, [], estimateVevaviNodeSize({ kind: 'artifact', data }));
+    const card = { ...estimateVevaviNodeSize({ kind: 'artifact', data }), isByUser: true };
+    const position = host.nextVevaviNodePosition(vevaviId, [], card);
     this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.restoreArtifact', { version }),

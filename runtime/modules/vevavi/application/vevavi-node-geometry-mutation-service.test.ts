@@ -106,7 +106,7 @@ describe('moving', () => {
     addCard('its member', 750, 260, { groupId: 'other' });
     const { movedNodeIds } = move(['member', 500, 60]);
     expect(movedNodeIds).toEqual(['member']);
-    expect(frameOf('group')).toEqual([0, 0, 738, 300]);
+    expect(frameOf('group')).toEqual([0, 0, 712, 300]);
     expect(lastChanges().map((change) => 'nodeId' in change && change.nodeId)).toEqual(['group', 'member']);
     move(['group', 300, 50], ['stranger', 390, 100]);
     expect([placeOf('stranger'), frameOf('other'), placeOf('its member')]).toEqual([
@@ -179,7 +179,7 @@ describe('resizing', () => {
       height: 1_200,
     });
     expect(node('b')).toMatchObject({ size: { width: 800, height: 1_200 }, data: { width: 800, height: 1_200 } });
-    expect(frameOf(groupId)).toEqual([-38, -54, 1_176, 1_292]);
+    expect(frameOf(groupId)).toEqual([-38, -54, 1_150, 1_266]);
     expect(measurements.sizesFor(vevaviId, [node('b')])).toEqual(new Map());
     expect(shown()).toEqual(stored());
   });
@@ -193,11 +193,11 @@ describe('resizing', () => {
       geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width, height });
     resize(2_000, 1_000);
     expect(frameOf(nodeId)).toEqual([-38, -54, 2_000, 1_000]);
-    expect(resize(300, 160)).toEqual({ nodeId, width: 576, height: 192 });
-    expect(frameOf(nodeId)).toEqual([-38, -54, 576, 192]);
+    expect(resize(300, 160)).toEqual({ nodeId, width: 550, height: 160 });
+    expect(frameOf(nodeId)).toEqual([-38, -54, 550, 160]);
     const steps = undoReasons();
     resize(60, 60);
-    expect([frameOf(nodeId), undoReasons()]).toEqual([[-38, -54, 576, 192], steps]);
+    expect([frameOf(nodeId), undoReasons()]).toEqual([[-38, -54, 550, 160], steps]);
 
     groups.setCollapsed(vevaviId, [{ groupId: nodeId, collapsed: true }]);
     const revision = documents.getDocumentRevision(vevaviId);
@@ -219,7 +219,7 @@ describe('resizing', () => {
     resize(1_200);
     expect(groupIds()).toEqual([true, false, false]);
     resize(400);
-    expect([groupIds(), frameOf(nodeId)[2]]).toEqual([[true, false, false], 976]);
+    expect([groupIds(), frameOf(nodeId)[2]]).toEqual([[true, false, false], 950]);
     expect(shown()).toEqual(stored());
     revisions.restoreLatest(vevaviId, 'undo');
     revisions.restoreLatest(vevaviId, 'undo');
@@ -281,7 +281,7 @@ describe('resizing', () => {
       return [shownWidth, shownHeight];
     };
     expect(resize('wide', 600, 600)).toEqual([600, 453]);
-    expect(frameOf(groupId)).toEqual([-38, -54, 676, 545]);
+    expect(frameOf(groupId)).toEqual([-38, -54, 650, 519]);
     expect([resize('wide', 600, 300), resize('square', 180, 150), resize('square', 100, 96)]).toEqual([
       [397, 300],
       [150, 150],

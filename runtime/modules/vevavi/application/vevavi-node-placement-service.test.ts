@@ -134,7 +134,7 @@ it('goes by the measured size of cards', () => {
 
 it.each<[string, FixtureNode[], Point, string?]>([
   ['into the open group under the hand', [{ ...frame, x: 0 }], { x: 400, y: 100 }, 'group'],
-  ['beside a collapsed one', [{ ...frame, x: 350, y: 50, data: { collapsed: true } }], { x: 582, y: 100 }],
+  ['beside a collapsed one', [{ ...frame, x: 250, y: 50, data: { collapsed: true } }], { x: 444, y: 100 }],
   [
     'where the members of a collapsed group are hidden',
     [
@@ -152,14 +152,21 @@ it.each<[string, FixtureNode[], Point, string?]>([
   expect(placement.atHand(sessionId, [[dropped]])).toEqual({ places: [place], groupId });
 });
 
-it('puts copies beside the group of their originals, which nobody has pointed at', () => {
+it('puts copies at the hand, or beside their originals for who has not moved it from there', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
-  addNodes({ ...frame, x: 0 });
+  addNodes({ ...frame, x: 0, data: { width: 400, height: 300 } }, { ...card('a', 50, 80), groupId: 'group' });
   const placement = new VevaviNodePlacementService(canvas);
   placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
-  const copies = [{ x: 400, y: 100, width: 100, height: 100 }];
-  const { places, groupId } = placement.atHand(sessionId, [copies], { hasHand: false });
-  expect([places[0]!.y > 300, groupId]).toEqual([true, undefined]);
+  const paste = (originalId: string, hand?: Point) => {
+    const copies = { width: 300, height: 100, originalIds: [originalId], hand, isGroup: originalId === 'group' };
+    const { places, groupId } = placement.forCopies(sessionId, copies);
+    return [places[0]!.x, places[0]!.y, groupId];
+  };
+  expect(paste('a', { x: 700, y: 500 })).toEqual([550, 450, undefined]);
+  expect(paste('elsewhere', { x: 200, y: 130 })).toEqual([50, expect.any(Number), 'group']);
+  expect(paste('a', { x: 200, y: 130 })).toEqual([428, 80, undefined]);
+  expect(paste('a')).toEqual([428, 80, undefined]);
+  expect(paste('group', { x: 200, y: 20 })).toEqual([464, 0, undefined]);
 });
 
 it('shows the user a new card even where the view is full, in a group with room or else on top', () => {

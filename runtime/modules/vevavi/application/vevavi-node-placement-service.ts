@@ -5,11 +5,11 @@ import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import { arrivalRowLength } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { firstPlace, positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
+import { farthestCoordinate, firstPlace, positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import type { ArrivalInParts } from '../layout/arrival-rows.js';
 import { cardsInLines, type LineGaps } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
-import { type Arrangement, type PlacesAtHand, type PutCards, placesAtHand } from '../layout/places-at-hand.js';
+import { type Arrangement, type PastedCards, type PlacesAtHand, placesAtHand } from '../layout/places-at-hand.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { boundsOf, commonOf, grownBy, movedTo, overlapOf } from '../layout/rectangles.js';
 import { nearestFreePosition, placementGap, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
@@ -23,8 +23,8 @@ import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measure
 /** Leaves room for a card below as well, whose title stands above it. */
 const gapBesideGroups = 48;
 const resultsInRow = 4;
-/** Farther from its sources, a card had better stand next to their group. */
-const besideInGroup = 2 * newCardGaps.beside;
+/** Room beyond a neighbour is near enough. What lies farther from its sources does not seem to belong to them. */
+const besideReach = 4 * newCardGaps.beside;
 
 export interface VevaviNodePlacementServiceDependencies {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId'>;
@@ -43,6 +43,15 @@ export interface PicturePiece {
 interface Card extends Rectangle {
   id: string;
   groupId?: string;
+}
+
+/** A card that is to come near others, if there are any. */
+interface Wish {
+  places: readonly Point[];
+  card: NewCard;
+  near?: readonly Card[];
+  /** How far from these it may come. */
+  reach?: number;
 }
 
 interface Canvas {
@@ -71,10 +80,29 @@ export class VevaviNodePlacementService {
    */
   next(sessionOrVevaviId: string, sourceNodeIds: string | readonly string[] = [], card: NewCard = newCardSize): Point {
     const canvas = this.#open(sessionOrVevaviId);
-    const { sources: near, places: inOrder } = this.#placesAfter(canvas, sourceNodeIds, card);
-    const middle = card.isByUser && near.length === 0 && this.#middleOfView(canvas, card);
-    const wish = { places: middle ? [middle] : inOrder, card, near };
-    return this.#findInGroup(canvas, wish) ?? this.#findInSight(canvas, wish) ?? this.#findOutOfSight(canvas, wish);
+    const { sources, places } = this.#placesAfter(canvas, sourceNodeIds, card);
+    const wish = { places, card, near: sources };
+    const seen = card.isByUser
+      ? this.#findForUser(canvas, wish)
+      : (this.#findBeside(canvas, wish) ?? this.#findInSight(canvas, wish));
+    return seen ?? this.#findOutOfSight(canvas, wish);
+  }
+
+  /** Places for cards that the user brings without pointing anywhere, in the arrangement for which there is room in sight. */
+  nextTogether(
+    sessionOrVevaviId: string,
+    arrangements: readonly Arrangement[],
+    sourceNodeIds: readonly string[] = [],
+  ): Point[] {
+    const canvas = this.#open(sessionOrVevaviId);
+    const hasRoom = (cards: Arrangement) => {
+      const block = boundsOf(cards);
+      return this.#findInSight(canvas, { places: [block], card: block }) !== undefined;
+    };
+    const cards = arrangements.find(hasRoom) ?? arrangements[0]!;
+    const { width, height } = boundsOf(cards);
+    const place = this.next(sessionOrVevaviId, sourceNodeIds, { width, height, isByUser: true });
+    return movedTo(place, cards).map(inWhole);
   }
 
   /** Places for several new nodes of these sizes that follow from nothing: in rows to the right of everything. */
@@ -134,24 +162,35 @@ export class VevaviNodePlacementService {
    * Finds places for cards that the user puts on the canvas, given as they can lie around the hand. An open group under the
    * hand takes them in, but no other group.
    */
-  atHand(
-    sessionOrVevaviId: string,
-    arrangements: readonly Arrangement[],
-    { isGroup = false, hasHand = !isGroup }: PutCards = {},
-  ): PlacesAtHand {
-    const { vevaviId, nodes } = this.#open(sessionOrVevaviId);
+  atHand(sessionOrVevaviId: string, arrangements: readonly Arrangement[], isGroup = false): PlacesAtHand {
+    const canvas = this.#open(sessionOrVevaviId);
     const { x, y, width, height } = boundsOf(arrangements[0]!);
-    const hand = { x: x + width / 2, y: y + height / 2, width: 1, height: 1 };
-    const group = openGroups(nodes).findLast((group) => hasHand && overlapOf(groupBounds(group), hand) > 0);
-    const collapsed = collapsedGroups(nodes);
-    const content = nodes.filter(({ kind, groupId = '' }) => kind !== 'group' && !collapsed.has(groupId));
+    const hand = { x: x + width / 2, y: y + height / 2 };
+    const group = isGroup ? undefined : openGroups(canvas.nodes).findLast((group) => lies(hand, groupBounds(group)));
     const places = placesAtHand(arrangements, {
-      taken: [...this.#cards(vevaviId, content), ...groupFrames(nodes.filter((node) => node !== group))],
-      view: this.#sights.get(vevaviId)?.visibleBounds,
-      isGroup,
-      ...(group && { group: { frame: groupBounds(group), room: roomInGroup(group) } }),
+      taken: [...shownCards(canvas), ...groupFrames(canvas.nodes.filter((node) => node !== group))],
+      view: this.#sights.get(canvas.vevaviId)?.visibleBounds,
+      room: group && roomInGroup(group),
     });
     return { places: places.map(inWhole), groupId: group?.id };
+  }
+
+  /** Copies lie at the hand, too. But who has not moved it from an original wants them beside that. */
+  forCopies(sessionOrVevaviId: string, { width, height, originalIds, hand, isGroup }: PastedCards): PlacesAtHand {
+    const canvas = this.#open(sessionOrVevaviId);
+    const copied = new Set(originalIds);
+    const originals = [
+      ...canvas.nodes.filter((node) => hasFrame(node) && copied.has(node.id)).map(frameOf),
+      ...canvas.cards.filter(({ id, groupId = '' }) => copied.has(id) && !copied.has(groupId)),
+    ];
+    if (hand && !originals.some((original) => lies(hand, original))) {
+      const card = { x: hand.x - width / 2, y: hand.y - height / 2, width, height };
+      return this.atHand(sessionOrVevaviId, [[card]], isGroup);
+    }
+    const card = { width, height, isByUser: true };
+    const places = originals.length > 0 ? sidesOf(originals, card) : [inReadingOrder(canvas.cards)];
+    const wish = { places: places.map(inWhole), card, near: originals, reach: farthestCoordinate };
+    return { places: [this.#findForUser(canvas, wish) ?? this.#findOutOfSight(canvas, wish)] };
   }
 
   /** The first piece moves to where all of them have room. Nothing when its card is gone. */
@@ -193,10 +232,7 @@ export class VevaviNodePlacementService {
   }
 
   /** The nearest free place to the cards to which the new one belongs. What belongs to none does not lead the view far away. */
-  #findOutOfSight(
-    canvas: Canvas,
-    { places, card, near }: { places: readonly Point[]; card: NewCard; near: readonly Card[] },
-  ): Point {
+  #findOutOfSight(canvas: Canvas, { places, card, near = [] }: Wish): Point {
     const [place] = places as [Point];
     const sight = this.#sights.get(canvas.vevaviId);
     const view = sight?.visibleBounds;
@@ -215,41 +251,59 @@ export class VevaviNodePlacementService {
     return clearOfOthers(isFar ? inWhole(inView) : place, canvas);
   }
 
-  /** Room beside its sources in the group that has all of them, if the user sees it. The new card joins that group. */
-  #findInGroup(
-    { vevaviId, nodes, cards }: Canvas,
-    { places, card: { width, height }, near }: { places: readonly Point[]; card: Size; near: readonly Card[] },
-  ): Point | undefined {
-    const view = this.#sights.get(vevaviId)?.visibleBounds;
-    const group = openGroups(nodes).find(({ id }) => near.length > 0 && near.every(({ groupId }) => groupId === id));
-    if (!view || !group) return undefined;
-    const visibleBounds = commonOf(roomInGroup(group), view);
-    const taken = [...cards, ...groupFrames(nodes.filter((node) => node !== group))];
-    const place = new RoomInSight({ visibleBounds, zoom: 1 }, taken).find(places, { width, height });
-    const isBeside = place && overlapOf(grownBy(besideInGroup, boundsOf(near)), { ...place, width, height }) > 0;
-    return isBeside ? place : undefined;
+  /** The user sees it come in any case: beside its sources or upon a corner of them, or else where there is room. */
+  #findForUser(canvas: Canvas, { places, card, near = [], reach }: Wish): Point | undefined {
+    const sight = this.#sights.get(canvas.vevaviId);
+    if (!sight) return undefined;
+    const { visibleBounds: view } = sight;
+    const { width, height } = card;
+    const taken = [...shownCards(canvas), ...groupFrames(canvas.nodes)];
+    const seen = near.filter((other) => overlapOf(other, view) > 0);
+    if (seen.length > 0) {
+      const beside = this.#findBeside(canvas, { places, card, near: seen, reach });
+      if (beside) return beside;
+      const sources = boundsOf(seen);
+      const corner = { x: sources.x + sources.width - width / 4, y: sources.y + sources.height - height / 4 };
+      return inWhole(placesAtHand([[{ ...corner, width, height }]], { taken, view })[0]!);
+    }
+    const middle = inWhole({ x: view.x + (view.width - width) / 2, y: view.y + (view.height - height) / 2 });
+    const roomWithGroups = new RoomInSight(sight, [
+      ...shownCards(canvas),
+      ...canvas.nodes.filter(hasFrame).flatMap(groupEdges),
+    ]);
+    return (
+      this.#findInSight(canvas, { places: [middle], card }) ??
+      roomWithGroups.find([middle], card) ??
+      roomWithGroups.leastCovered(middle, card) ??
+      middle
+    );
   }
 
-  #middleOfView({ vevaviId }: Canvas, { width, height }: Size): Point | undefined {
-    const view = this.#sights.get(vevaviId)?.visibleBounds;
-    return view && inWhole({ x: view.x + (view.width - width) / 2, y: view.y + (view.height - height) / 2 });
+  /**
+   * Free room beside its sources, if the user sees it. In the group that has all of them, the new card joins that. What the
+   * user makes may lie over the frame of that group where there is no other room.
+   */
+  #findBeside(canvas: Canvas, { places, card, near = [], reach = besideReach }: Wish): Point | undefined {
+    const sight = this.#sights.get(canvas.vevaviId);
+    if (!sight || near.length === 0) return undefined;
+    const { x, y, width, height } = boundsOf(near);
+    const [besideX, besideY] = [reach + card.width, reach + card.height];
+    const around = { x: x - besideX, y: y - besideY, width: width + 2 * besideX, height: height + 2 * besideY };
+    const visibleBounds = commonOf(sight.visibleBounds, around);
+    const group = openGroups(canvas.nodes).find(({ id }) => near.every(({ groupId }) => groupId === id));
+    const taken = [...shownCards(canvas), ...groupFrames(canvas.nodes.filter((node) => node !== group))];
+    const find = (edges: readonly Rectangle[]) =>
+      new RoomInSight({ ...sight, visibleBounds }, [...taken, ...edges]).find(places, card);
+    return find(group ? groupEdges(group) : []) ?? (group && card.isByUser ? find([]) : undefined);
   }
 
   /** One of the places, or else the nearest to the first of them, where the user sees that there is room. */
-  #findInSight(
-    { vevaviId, nodes, cards }: Canvas,
-    { places, card, near = [] }: { places: readonly Point[]; card: NewCard; near?: readonly Card[] },
-  ): Point | undefined {
-    const sight = this.#sights.get(vevaviId);
+  #findInSight(canvas: Canvas, { places, card, near = [] }: Wish): Point | undefined {
+    const sight = this.#sights.get(canvas.vevaviId);
     // What belongs to cards that lie elsewhere comes there, too.
     const isElsewhere = near.length > 0 && !near.some((other) => sight && overlapOf(other, sight.visibleBounds) > 0);
     if (!sight || isElsewhere) return undefined;
-    const collapsed = collapsedGroups(nodes);
-    const shown = cards.filter(({ groupId = '' }) => !collapsed.has(groupId));
-    const free = new RoomInSight(sight, [...shown, ...groupFrames(nodes)]).find(places, card);
-    if (free || !card.isByUser) return free;
-    const roomWithGroups = new RoomInSight(sight, [...shown, ...nodes.filter(hasFrame).flatMap(groupEdges)]);
-    return roomWithGroups.find(places, card) ?? roomWithGroups.leastCovered(places[0]!, card) ?? places[0];
+    return new RoomInSight(sight, [...shownCards(canvas), ...groupFrames(canvas.nodes)]).find(places, card);
   }
 
   /**
@@ -280,6 +334,14 @@ const newCardSize: Size = { width: 220, height: 160 };
 const cornerOf = ({ x, y }: Point): Point => ({ x, y });
 const inWhole = ({ x, y }: Point): Point => ({ x: wholeCoordinate(x), y: wholeCoordinate(y) });
 
+const lies = ({ x, y }: Point, on: Rectangle) => overlapOf({ x, y, width: 1, height: 1 }, on) > 0;
+
+function shownCards({ nodes, cards }: Canvas): Card[] {
+  const collapsed = collapsedGroups(nodes);
+  const groups = new Set(nodes.filter(hasFrame).map(({ id }) => id));
+  return cards.filter(({ id, groupId = '' }) => !groups.has(id) && !collapsed.has(groupId));
+}
+
 const collapsedGroups = (nodes: readonly VevaviDocumentNode[]) =>
   new Set(nodes.filter(({ data }) => data.collapsed).map(({ id }) => id));
 
@@ -299,6 +361,7 @@ function asBlockBeside(taken: RectangleGrid, cards: readonly Rectangle[]): Point
 }
 
 const hasFrame = ({ kind }: VevaviDocumentNode) => kind === 'group';
+const frameOf = (group: VevaviDocumentNode): Card => ({ id: group.id, ...groupBounds(group) });
 
 function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {
   return nodes.filter(hasFrame).map(groupBounds);
@@ -352,20 +415,23 @@ function besideSources(
   sources: readonly Card[],
   sourceIds: ReadonlySet<string>,
   relations: readonly VevaviRelation[],
-  { width, height }: Size,
+  card: Size,
 ): Point[] {
   const feeding = new Map<string, Set<string>>();
   for (const { source, target } of relations) {
     feeding.set(target, (feeding.get(target) ?? new Set()).add(source));
   }
   const siblings = cards.filter(({ id }) => haveSameMembers(feeding.get(id), sourceIds));
+  return [...(siblings.length > 0 ? [inColumns(siblings)] : []), ...sidesOf(sources, card)];
+}
+
+function sidesOf(sources: readonly Card[], { width, height }: Size): Point[] {
   const bounds = boundsOf(sources);
   const place = behind(bounds, layoutAxes.horizontal);
   const isBeside = place.y === bounds.y;
   const level = sources.reduce((sum, source) => sum + source.y, 0) / sources.length;
   const beside = isBeside ? { x: place.x, y: level } : place;
   return [
-    ...(siblings.length > 0 ? [inColumns(siblings)] : []),
     beside,
     behind(bounds, layoutAxes.vertical),
     { x: bounds.x - width - newCardGaps.beside, y: bounds.y },

@@ -22,7 +22,7 @@ const middleOf = (cards: readonly Rectangle[]) => {
 
 it.each<[string, count: number, hand: [number, number], taken: Box[], rows: number[], farthest: number]>([
   ['where the hand lets them go', 3, [500, 400], [[0, 0, 1_000, 300]], [3], 1],
-  ['just beside a card, too', 1, [500, 400], [[590, 300, 300, 300]], [1], 1],
+  ['just beside a card, too', 1, [500, 400], [[592, 300, 300, 300]], [1], 1],
   [
     'in rows that fit the room',
     4,
@@ -36,16 +36,20 @@ it.each<[string, count: number, hand: [number, number], taken: Box[], rows: numb
   ],
   ['below one another in a narrow strip', 3, [900, 400], [[0, 0, 780, 800]], [1, 1, 1], 20],
   ['wholly in view', 6, [950, 200], [], [2, 2, 2], 150],
-  ['beside what they would hide', 1, [500, 400], [[450, 350, 165, 110]], [1], 190],
-  ['on top where all is taken', 6, [500, 400], [[0, 0, 1_000, 800]], [3, 3], 1],
-  ['over the edge of others rather than upon them', 6, [750, 200], [[0, 0, 700, 560]], [3, 3], 500],
+  ['in free room that is close', 1, [500, 400], [[350, 300, 120, 300]], [1], 70],
+  ['on top rather than far away', 1, [500, 400], [[350, 200, 300, 400]], [1], 1],
+  ['on top where all is taken', 6, [500, 400], [[0, 0, 1_000, 800]], [4, 2], 1],
   ['on top and still in view', 2, [10, 10], [[0, 0, 1_000, 800]], [2], 220],
+  ['so that a smaller card stays in sight', 1, [500, 400], [[450, 380, 100, 40]], [1], 80],
 ])('lays photos %s', (_case, count, [x, y], taken, rows, farthest) => {
   const cards = drop(count, { x, y }, { taken: taken.map(box), view });
   expect(rowsOf(cards)).toEqual(rows);
   const middle = middleOf(cards);
   expect(Math.hypot(middle.x - x, middle.y - y)).toBeLessThanOrEqual(farthest);
   expect(overlapOf(boundsOf(cards), view)).toBe(boundsOf(cards).width * boundsOf(cards).height);
+  for (const other of taken.map(box)) {
+    expect(cards.every((card) => overlapOf(card, other) < other.width * other.height)).toBe(true);
+  }
 });
 
 it('lays a second photo not exactly on the first', () => {
@@ -54,40 +58,18 @@ it('lays a second photo not exactly on the first', () => {
   expect(new Set(taken.map(({ x, y }) => `${x} ${y}`)).size).toBe(4);
 });
 
-it('lays more than anybody can see at once beside all others', () => {
-  const taken = [box([300, 300, 300, 200])];
-  const cards = drop(100, { x: 500, y: 400 }, { taken, view });
-  expect(cards.every((card) => overlapOf(card, taken[0]!) === 0)).toBe(true);
+it('keeps more than anybody can see at once together around the hand', () => {
+  const middle = middleOf(drop(100, { x: 500, y: 400 }, { taken: [box([300, 300, 300, 200])], view }));
+  expect(Math.hypot(middle.x - 500, middle.y - 400)).toBeLessThan(1_000);
 });
 
-/** A group with two photos in a row, and room for nearly a third. */
-const group = { frame: box([100, 100, 600, 210]), room: box([138, 154, 524, 118]) };
-const members: Box[] = [
-  [138, 154, 165, 110],
-  [347, 154, 165, 110],
-];
-
-it.each<[string, count: number, hand: [number, number], others: Box[], isInFrame: boolean, farthest: number]>([
-  ['that has room', 1, [430, 209], [], true, 1],
-  ['that has to grow by a few pixels', 1, [610, 209], members, false, 20],
-  ['that has to grow by a row', 2, [430, 209], members, false, 200],
-])('puts photos into a group %s', (_case, count, [x, y], others, isInFrame, farthest) => {
-  const taken = others.map(box);
-  const cards = drop(count, { x, y }, { taken, view, group });
-  const middle = middleOf(cards);
-  expect(Math.hypot(middle.x - x, middle.y - y)).toBeLessThanOrEqual(farthest);
-  expect(cards.every((card) => taken.every((other) => overlapOf(card, other) === 0))).toBe(true);
-  const block = boundsOf(cards);
-  expect(overlapOf(block, group.room) === block.width * block.height).toBe(isInFrame);
-});
-
-it('lets a group grow under nothing that lies beside it', () => {
-  const beside: Box[] = [
-    [720, 0, 200, 800],
-    [0, 0, 90, 800],
-    [0, 300, 1_000, 100],
-    [0, 0, 1_000, 90],
-  ];
-  const [card] = drop(1, { x: 430, y: 209 }, { taken: [...members, ...beside].map(box), view, group });
-  expect(overlapOf(card!, group.room)).toBe(165 * 110);
+it('lays photos into the group under the hand as far as they fit', () => {
+  const room = box([112, 154, 576, 144]);
+  const isInside = (count: number, hand: Point) => {
+    const block = boundsOf(drop(count, hand, { taken: [box([138, 154, 165, 110])], view, room }));
+    return overlapOf(block, room) === block.width * block.height;
+  };
+  expect(isInside(1, { x: 680, y: 290 })).toBe(true);
+  expect(isInside(1, { x: 220, y: 209 })).toBe(true);
+  expect(isInside(4, { x: 400, y: 209 })).toBe(false);
 });

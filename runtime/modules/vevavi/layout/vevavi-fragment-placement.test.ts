@@ -1,8 +1,7 @@
 import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
-import type { VevaviPastePlacement } from '../../../../shared/contracts/vevavi.js';
-import { chooseNearestFreeVevaviPosition, chooseVevaviFragmentPasteOrigin } from './vevavi-fragment-placement.js';
+import { chooseNearestFreeVevaviPosition } from './vevavi-fragment-placement.js';
 
 const box = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height });
 const nodeSize = { width: 280, height: 58 };
@@ -16,30 +15,6 @@ describe('the nearest free position', () => {
     [{ x: 0, y: 0 }, [box(-50_000, -50_000, 50_010, 100_000)], 0, { x: 10, y: 0 }],
   ])('from %j with %j and a gap of %s is %j', (preferredPosition, occupiedBounds, gap, expected) => {
     expect(chooseNearestFreeVevaviPosition({ preferredPosition, nodeSize, occupiedBounds, gap })).toEqual(expected);
-  });
-});
-
-describe('a pasted fragment', () => {
-  const fragmentBounds = box(0, 0, 200, 100);
-  const view = (x: number, y: number, width: number, height: number): VevaviPastePlacement => ({
-    type: 'viewport',
-    visibleBounds: box(x, y, width, height),
-  });
-  const far = { x: 9_000, y: 9_000 };
-
-  it.each<[string, VevaviPastePlacement, Partial<Parameters<typeof chooseVevaviFragmentPasteOrigin>[0]>, Point]>([
-    ['lies around a point', { type: 'point', point: { x: 500, y: 300 } }, {}, { x: 400, y: 250 }],
-    ['lies in the middle of the view', view(0, 0, 1_000, 800), {}, { x: 400, y: 350 }],
-    ['lies there on another canvas, too', view(0, 0, 1_000, 800), { sourceOrigin: undefined }, { x: 400, y: 350 }],
-    [
-      'lies a little beside its source',
-      view(0, 0, 1_000, 800),
-      { sourceOrigin: { x: 100, y: 100 } },
-      { x: 124, y: 124 },
-    ],
-  ])('%s', (_, placement, given, expected) => {
-    const input = { fragmentBounds, sourceOrigin: far, placement, ...given };
-    expect(chooseVevaviFragmentPasteOrigin(input)).toEqual(expected);
   });
 });
 

@@ -1,9 +1,7 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
-import type { VevaviPastePlacement } from '../../../../shared/contracts/vevavi.js';
-import { isFinitePoint, isWithinVevavi, positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
+import { isFinitePoint, isWithinVevavi, positionWithinVevavi } from '../domain/vevavi-position.js';
 import { bestPlace, type Offer, offerRings, type Reach } from './best-place.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { overlapOf } from './rectangles.js';
 
 /** What cards keep between them. */
 export const placementGap = 24;
@@ -70,28 +68,4 @@ export function positionsWithinVevavi(cards: readonly Rectangle[], others: () =>
     occupied.set(standing.length + index, { ...card, ...position });
     return position;
   });
-}
-
-/**
- * What to add to the positions of a pasted fragment: a little beside what it was copied from where that is in view, or else
- * in the middle of the view. What lies there already is for others to mind.
- */
-export function chooseVevaviFragmentPasteOrigin(input: {
-  fragmentBounds: Rectangle;
-  /** Only on the canvas that it was copied from. */
-  sourceOrigin?: Point;
-  placement: VevaviPastePlacement;
-}): Point {
-  const { fragmentBounds, sourceOrigin, placement } = input;
-  const { x, y, width, height } = fragmentBounds;
-  const around = (middle: Point) => ({
-    x: wholeCoordinate(middle.x - width / 2 - x),
-    y: wholeCoordinate(middle.y - height / 2 - y),
-  });
-  if (placement.type === 'point') return around(placement.point);
-  const { visibleBounds: view } = placement;
-  const source = sourceOrigin && { x: x + sourceOrigin.x, y: y + sourceOrigin.y, width, height };
-  return source && overlapOf(source, view) > 0
-    ? { x: wholeCoordinate(sourceOrigin.x + placementGap), y: wholeCoordinate(sourceOrigin.y + placementGap) }
-    : around({ x: view.x + view.width / 2, y: view.y + view.height / 2 });
 }

@@ -41,8 +41,15 @@ describe('the frame of a group', () => {
     const stored = { ...group('g', 62, 46), ...frame };
     expect(fitVevaviGroup(stored, three)).toBeUndefined();
     const wider = fitVevaviGroup(stored, [...three, node('d', 900, 0)]);
-    expect(wider).toMatchObject({ x: 62, y: -54, data: { width: 1_076, height: 492, groupMemberCount: 4 } });
+    expect(wider).toMatchObject({ x: 62, y: -54, data: { width: 1_050, height: 492, groupMemberCount: 4 } });
     expect(fitVevaviGroup({ ...stored, ...wider }, three)).toMatchObject({ ...wider, data: { groupMemberCount: 3 } });
+  });
+
+  it('changes nothing for a card that the user lays near its edge, but keeps the distance for an agent', () => {
+    const stored = { ...group('g', 62, 46), ...frame };
+    const nearEdge = [...three.slice(1), node('a', 64, 48)];
+    expect(fitVevaviGroup(stored, nearEdge)).toBeUndefined();
+    expect(fitVevaviGroup(stored, nearEdge, { isByAgent: true })).toMatchObject({ x: 26, y: -6 });
   });
 
   it('stays when the last member leaves, without the old count', () => {

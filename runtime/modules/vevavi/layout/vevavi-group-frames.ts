@@ -7,7 +7,7 @@ import {
 import type { VevaviDocumentNode, VevaviNodeContentChange } from '../domain/vevavi-document.js';
 import { wholeCoordinate } from '../domain/vevavi-position.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, grownBy, overlapOf } from './rectangles.js';
+import { boundsOf, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
 import {
   chosenLength,
@@ -19,20 +19,30 @@ import {
 const groupPaddingX = 38;
 const groupHeaderHeight = 54;
 const groupPaddingBottom = 38;
+/** What a frame keeps from a card for which it has to grow. */
+const leastPadding = 12;
 
 /**
  * What to write so that the group encloses its active members and knows their number; undefined when it does already.
- * A frame that is preserved grows where it must, and never shrinks.
+ * A frame that is preserved never shrinks, and grows only where members stick out of it, or for an agent where they come too
+ * near to its edge.
  */
 export function fitVevaviGroup(
   group: VevaviDocumentNode,
   members: readonly VevaviDocumentNode[],
-  { measuredSizes, preserveFrame = true }: { measuredSizes?: VevaviNodeSizes; preserveFrame?: boolean } = {},
+  {
+    measuredSizes,
+    preserveFrame = true,
+    isByAgent = false,
+  }: { measuredSizes?: VevaviNodeSizes; preserveFrame?: boolean; isByAgent?: boolean } = {},
 ): VevaviNodeContentChange | undefined {
   const { badge, ...data } = group.data;
   const { x, y, ...size } =
     members.length > 0
-      ? frameAround(boundsOf(members.map((node) => cardOf(node, measuredSizes))), preserveFrame ? group : undefined)
+      ? frameAround(boundsOf(members.map((node) => cardOf(node, measuredSizes))), {
+          preserved: preserveFrame ? group : undefined,
+          isByAgent,
+        })
       : { x: group.x, y: group.y };
   const fitted = { ...data, ...size, groupMemberCount: members.length };
   const isUnchanged =
@@ -45,17 +55,28 @@ export function fitVevaviGroup(
   return isUnchanged ? undefined : { nodeId: group.id, kind: group.kind, x, y, data: fitted };
 }
 
-function frameAround(cards: Rectangle, preserved: VevaviDocumentNode | undefined): Rectangle {
+function frameAround(
+  cards: Rectangle,
+  { preserved, isByAgent }: { preserved?: VevaviDocumentNode; isByAgent: boolean },
+): Rectangle {
   let left = wholeCoordinate(cards.x - groupPaddingX);
   let top = wholeCoordinate(cards.y - groupHeaderHeight);
   let right = cards.x + cards.width + groupPaddingX;
   let bottom = cards.y + cards.height + groupPaddingBottom;
   if (preserved) {
     const { x, y, data } = preserved;
+    const [farX, farY] = [x + (chosenLength(data.width) ?? 0), y + (chosenLength(data.height) ?? 0)];
+    if (!isByAgent) {
+      // A card that the user lays into the frame changes nothing, however near to the edge.
+      left = cards.x < x ? wholeCoordinate(cards.x - leastPadding) : x;
+      top = cards.y < y ? top : y;
+      right = cards.x + cards.width > farX ? cards.x + cards.width + leastPadding : farX;
+      bottom = cards.y + cards.height > farY ? cards.y + cards.height + leastPadding : farY;
+    }
     left = Math.min(left, x);
     top = Math.min(top, y);
-    right = Math.max(right, x + (chosenLength(data.width) ?? 0));
-    bottom = Math.max(bottom, y + (chosenLength(data.height) ?? 0));
+    right = Math.max(right, farX);
+    bottom = Math.max(bottom, farY);
   }
   const { minWidth, minHeight } = VEVAVI_GROUP_RESIZE_BOUNDS;
   return {
@@ -144,14 +165,14 @@ export function openGroups(nodes: readonly VevaviDocumentNode[]): VevaviDocument
     .sort((one, other) => one.x + one.y - other.x - other.y);
 }
 
-/** Where members can lie without the frame having to grow. */
+/** Where members can lie in the frame, below its name. */
 export function roomInGroup(group: VevaviDocumentNode): Rectangle {
   const { x, y, width, height } = groupBounds(group);
   return {
-    x: x + groupPaddingX,
+    x: x + leastPadding,
     y: y + groupHeaderHeight,
-    width: width - 2 * groupPaddingX,
-    height: height - groupHeaderHeight - groupPaddingBottom,
+    width: width - 2 * leastPadding,
+    height: height - groupHeaderHeight - leastPadding,
   };
 }
 
@@ -160,13 +181,11 @@ export function groupEdges(group: VevaviDocumentNode): Rectangle[] {
   const frame = groupBounds(group);
   if (group.data.collapsed) return [frame];
   const { x, y, width, height } = frame;
-  const inner = grownBy(placementGap, roomInGroup(group));
-  const [right, bottom] = [inner.x + inner.width, inner.y + inner.height];
   return [
-    { x, y, width, height: inner.y - y },
-    { x, y: bottom, width, height: y + height - bottom },
-    { x, y, width: inner.x - x, height },
-    { x: right, y, width: x + width - right, height },
+    { x, y, width, height: groupHeaderHeight - placementGap },
+    { x, y: y + height - 1, width, height: 1 },
+    { x, y, width: 1, height },
+    { x: x + width - 1, y, width: 1, height },
   ];
 }
 

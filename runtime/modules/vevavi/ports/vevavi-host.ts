@@ -7,7 +7,7 @@ import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { ArrivalInParts } from '../layout/arrival-rows.js';
-import type { Arrangement, PlacesAtHand, PutCards } from '../layout/places-at-hand.js';
+import type { Arrangement, PastedCards, PlacesAtHand } from '../layout/places-at-hand.js';
 import type { VevaviNodeContent, VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviFileJournal } from './vevavi-file-binding.js';
 
@@ -45,7 +45,14 @@ export interface VevaviHost {
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
   /** Finds places for cards that the user puts there, given as they can lie around the hand, the usual way first. */
-  vevaviPlacesAtHand(vevaviId: string, arrangements: readonly Arrangement[], cards?: PutCards): PlacesAtHand;
+  vevaviPlacesAtHand(vevaviId: string, arrangements: readonly Arrangement[]): PlacesAtHand;
+  /** Finds places for cards that the user brings without pointing anywhere. */
+  nextVevaviPlacesTogether(
+    vevaviId: string,
+    arrangements: readonly Arrangement[],
+    sourceNodeIds?: readonly string[],
+  ): Point[];
+  vevaviPlaceOfCopies(vevaviId: string, copies: PastedCards): PlacesAtHand;
 
   /** Finds places for results of one work, which lie side by side. The first of them may have a card already. */
   nextResultPositions(
