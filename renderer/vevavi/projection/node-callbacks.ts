@@ -3,6 +3,7 @@ import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { fetchPaidResult } from '../../app/replica/fetch-paid-result.js';
+import type { ApprovalAnswer } from '../context/agent-commands.js';
 import type { NodeResize } from '../context/creative-node-data.js';
 import type { DirectGenerationRequest } from '../context/node-bar-inputs.js';
 import { giveUpPaidResult } from '../context/paid-results.js';
@@ -52,7 +53,12 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
     onDismiss: () => view.update({ dismissedBarNodeId: nodeId, promptCalledAt: undefined }),
     onFetchPaid: withPaidOrder(fetchPaidResult),
     onGiveUpPaid: withPaidOrder(giveUpPaidResult),
-    onApprovalRespond: agent.respondApproval,
+    async onApprovalRespond(answer: ApprovalAnswer) {
+      await agent.respondApproval(answer);
+      // Whoever says no goes on in the words that were not sent.
+      const isSelected = view.getState().selectedNodeIds.join() === nodeId;
+      if (answer.decision === 'deny' && isSelected) view.update({ promptCalledAt: 'line' });
+    },
     onStop: async (runId: string) => void (await agent.cancelRun(runId)),
   };
 }
