@@ -82,6 +82,11 @@ test('who sees other cards keeps their size, whatever the agent makes, and comes
   }
   await view.show(flow, stage, work({ arranged: ['own', 'first'] }));
   expect(flow.getZoom()).toBe(0.55);
+  const readable = { x: 0, y: 0, zoom: 0.52 };
+  await flow.setViewport(readable);
+  view.begin(flow, true);
+  await view.show(flow, stage, work({ arranged: ['own', 'first'] }));
+  expect(flow.getViewport()).toEqual(readable);
 });
 
 test('cards that are a little too wide for the view stay at their height, and one that fits stays where it is', async () => {
@@ -93,6 +98,18 @@ test('cards that are a little too wide for the view stay at their height, and on
   const { x, y, zoom } = flow.getViewport();
   expect(zoom).toBeCloseTo(912 / 980);
   expect([x + 20 * zoom, y + 650 * zoom]).toEqual([expect.closeTo(44), expect.closeTo(650)]);
+});
+
+test('the view rests where all that the agent has made is in sight, as large as it can be', async () => {
+  const cards: Record<string, Rectangle> = {};
+  const flow = viewOf(cards);
+  const before = { x: 0, y: 0, zoom: 0.6 };
+  await flow.setViewport(before);
+  const view = new AgentWorkView();
+  view.begin(flow, true);
+  Object.assign(cards, { first: at(20, 200), last: at(1_440, 1_000) });
+  await view.show(flow, stage, work({ added: ['first', 'last'] }));
+  expect(flow.getViewport()).toEqual(before);
 });
 
 test('what the user was looking at stays in sight beside new cards, as long as there is room', async () => {

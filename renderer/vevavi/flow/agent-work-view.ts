@@ -10,12 +10,15 @@ import {
   isSomethingInView,
   seenCards,
   wholeZoom,
+  zoomToSee,
 } from './fit-cards.js';
 
 /** Below this, texts can no longer be read. */
 const readableZoom = 0.55;
 /** Large enough to judge a picture. */
 const fullSize = 1;
+/** The view does not move for less: things are about as easy to read as before. */
+const leastGrowth = 1.2;
 
 /** Keeps in view what the agent makes and puts in order, until the user looks elsewhere or works on the canvas. */
 export class AgentWorkView {
@@ -40,7 +43,8 @@ export class AgentWorkView {
     const isHidden = (id: string) => cardsInView(flow, stage, [id]).length === 0;
     const go = async (nodeIds: string[], leastZoom = 0) => {
       const zoom = Math.max(leastZoom, flow.getZoom());
-      if (zoom === flow.getZoom() && !nodeIds.some(isHidden)) return;
+      const growth = Math.min(zoom, zoomToSee(flow, stage, nodeIds)) / flow.getZoom();
+      if (growth < leastGrowth && !nodeIds.some(isHidden)) return;
       await bringIntoView(flow, stage, nodeIds, { zoom, minZoom: nodeIds.length > 1 ? wholeZoom.minZoom : undefined });
     };
     const { arranged, rewritten } = work;
