@@ -49,12 +49,6 @@ export function arrangeCanvas(task: Task): ChatPart[] {
   return moveCards(task, view, places) ?? [{ text: asked.length > 0 ? say.arranged(asked.length) : say.emptyCanvas }];
 }
 
-/** The next call that brings these cards in order; `undefined` when they are, or when nothing can be done about it. */
-export function arrangeCards(task: Task, ids: readonly string[]): ChatPart[] | undefined {
-  const view = readCanvas(task, ids);
-  return moveCards(task, view, layOutCards(view.cards, view.relations, view.others));
-}
-
 /** Moves the cards to these places, as soon as the whole canvas has been read. */
 function moveCards(task: Task, { nextPage, cards, groups }: CanvasView, places: PlacedCard[]): ChatPart[] | undefined {
   if (nextPage !== undefined) return callTool(task, tools.inspect, { cursor: nextPage, limit: largestPage });

@@ -35,24 +35,23 @@ describe('a board of ideas', () => {
     const old = canvas.add({ width: 900 });
     expect(canvas.say(wish)).toContain(answer);
     expect(canvas.calls.filter((name) => name === 'request_user_interaction')).toHaveLength(1);
-    const last = canvas.cards.at(-1);
-    expect(last?.title).toBe(heading);
-    expect(canvas.cards).toHaveLength(1 + 4 + 1);
-    expect(canvas.edges.map(({ source }) => source)).toEqual(Array(4).fill(last?.id));
-    expect(canvas.overlaps()).toEqual([]);
+    expect(canvas.cards[1]?.title).toBe(heading);
+    expect(canvas.cards).toHaveLength(1 + 1 + 4);
+    // All of them in one turn, so that the application puts them in rows at once, and nothing is moved later.
+    expect(canvas.turns.filter(({ role }) => role === 'assistant')).toHaveLength(3);
+    expect(new Set(canvas.calls)).toEqual(new Set(['request_user_interaction', 'vevavi_create_node']));
     expect(old).toMatchObject({ x: 0, y: 0 });
   });
 
   it('follows the form, and what the user says in between', () => {
     const canvas = new PracticeCanvas();
     canvas.answer = { status: 'submitted', values: { 'board.topic': 'Tea', 'board.count': '3' } };
-    canvas.interruptions.set(2, 'Make the rest about coffee');
-    canvas.interruptions.set(3, '[USER_STEERING]\nalso add the price\n[/USER_STEERING]');
+    canvas.interruptions.set(1, 'Make them about coffee');
+    canvas.interruptions.set(5, '[USER_STEERING]\nalso add the price\n[/USER_STEERING]');
     canvas.say('Ideas, please');
     const texts = canvas.cards.map(({ text }) => text);
-    expect(texts[0]).toContain('Tea');
-    expect(texts.slice(3)).toEqual(['also add the price', 'coffee']);
-    expect(canvas.cards).toHaveLength(3 + 1 + 1);
+    expect(texts[0]).toBe('coffee');
+    expect(texts.slice(4)).toEqual(['also add the price']);
   });
 
   it.each([
@@ -61,7 +60,7 @@ describe('a board of ideas', () => {
     ['给我的咖啡店想3个点子', '继续'],
   ])('adds nothing to "%s" after "%s"', (wish, words) => {
     const canvas = new PracticeCanvas();
-    canvas.interruptions.set(3, words);
+    canvas.interruptions.set(5, words);
     canvas.say(wish);
     expect(canvas.cards).toHaveLength(3 + 1);
   });
@@ -77,13 +76,13 @@ describe('a board of ideas', () => {
 
   it('stops when told to, and turns to another wish', () => {
     const stopped = new PracticeCanvas();
-    stopped.interruptions.set(3, 'Stop, please');
+    stopped.interruptions.set(1, 'Stop, please');
     expect(stopped.say('Ideas for a film')).toContain('stopped');
-    expect(stopped.cards).toHaveLength(2);
+    expect(stopped.cards).toHaveLength(0);
 
     const turned = new PracticeCanvas();
-    turned.interruptions.set(3, 'Just tidy up the canvas');
-    expect(turned.say('Ideas for a film')).toContain('2 cards are in order');
+    turned.interruptions.set(7, 'Just tidy up the canvas');
+    expect(turned.say('Ideas for a film')).toContain('6 cards are in order');
     expect(turned.overlaps()).toEqual([]);
   });
 
@@ -871,14 +870,14 @@ describe('the material library', () => {
 describe('in a conversation', () => {
   it('answers after a stop, and goes on only when told to', () => {
     const canvas = new PracticeCanvas();
-    canvas.interruptions.set(3, 'Hi');
+    canvas.interruptions.set(1, 'Hi');
     expect(canvas.say('A board of 4 ideas for a sailor')).toContain('What shall we make');
-    expect(canvas.cards).toHaveLength(2);
+    expect(canvas.cards).toHaveLength(0);
     expect(canvas.say('What can you do?')).toContain('simple rules');
     expect(canvas.say('I like boats')).toContain('Which one');
-    expect(canvas.cards).toHaveLength(2);
+    expect(canvas.cards).toHaveLength(0);
     const stopped = new PracticeCanvas();
-    stopped.interruptions.set(3, '你好');
+    stopped.interruptions.set(1, '你好');
     stopped.say('给我的咖啡店想4个点子');
     expect(stopped.say('继续')).toContain('创意板做好了');
     expect(stopped.cards).toHaveLength(5);
@@ -897,7 +896,7 @@ describe('in a conversation', () => {
 
   it('answers what is said in the middle of the work, and goes on', () => {
     const canvas = new PracticeCanvas();
-    canvas.interruptions.set(3, '[USER_STEERING]\nThanks!\n[/USER_STEERING]');
+    canvas.interruptions.set(1, '[USER_STEERING]\nThanks!\n[/USER_STEERING]');
     expect(canvas.say('4 ideas for a sailor')).toContain('The board is ready');
     expect(canvas.cards).toHaveLength(5);
     expect(canvas.turns.filter(({ text }) => text.startsWith('You are welcome'))).toHaveLength(1);

@@ -1,6 +1,5 @@
 import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
-import { arrangeCards } from './arrange-cards.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
 import { numberIn } from './numbers.js';
 import type { Task } from './task.js';
@@ -14,27 +13,20 @@ const usualIdeas = 5;
 const also =
   /\b(?:add|also|plus|too|auch|noch|außerdem|dazu|ajoute|aussi|encore|agrega|también|además)\b|añad|加|还有|另外|也|足して|それと/i;
 
-/** Asks once, then makes card after card, so that what the user says in between still counts. */
+/** Asks once, then makes all cards at once, so that they come in rows. What the user adds later goes on from there. */
 export function ideaBoard(task: Task): ChatPart[] {
   const brief = readBrief(task);
   const { ideas, say } = task.language;
   const wanted = ideas(brief.topic).slice(0, brief.count).map(asCard);
-  const done = [{ text: say.boardDone(wanted.length) }];
   const question = resultsOf(task, tools.ask).length === 0 && askForBrief(task, brief);
   if (question) return question;
 
   const made = madeCards(task);
-  const isMade = ({ title }: CardText) => made.some((card) => card.title === title);
-  const next = [...wanted, ...brief.extras].find((card) => !isMade(card));
-  if (next) return callTool(task, tools.createCard, { ...next }) ?? listCards(brief.topic, wanted, task);
-
-  // The heading comes last, when the topic can no longer change.
-  const known = new Set([...ideas('').map(([title]) => title), ...brief.extras.map(({ title }) => title)]);
-  const heading = made.find(({ title }) => !known.has(title));
-  if (!heading)
-    return callTool(task, tools.createCard, { title: say.ideasAbout(brief.topic), text: brief.topic }) ?? done;
-  const ids = made.map(({ nodeId }) => nodeId);
-  return connectTo(task, heading.nodeId, ids) ?? arrangeCards(task, ids) ?? done;
+  const heading = made.length === 0 ? [{ title: say.ideasAbout(brief.topic), text: brief.topic }] : [];
+  const missing = [...wanted, ...brief.extras].filter(({ title }) => !made.some((card) => card.title === title));
+  const creation = [...heading, ...missing].flatMap((card) => callTool(task, tools.createCard, { ...card }) ?? []);
+  if (creation.length > 0) return creation;
+  return made.length > 0 ? [{ text: say.boardDone(wanted.length) }] : listCards(brief.topic, wanted, task);
 }
 
 interface Brief {
@@ -83,17 +75,6 @@ function askForBrief(task: Task, { topic, count }: Brief): ChatPart[] | undefine
   ];
   const title = say.ideasAbout(topic);
   return callTool(task, tools.ask, { title, steps: [{ id: 'board', title, cost: 'free', fields }] });
-}
-
-function connectTo(task: Task, heading: string, ids: readonly string[]): ChatPart[] | undefined {
-  const connected = new Set(
-    resultsOf(task, tools.connect).flatMap(({ arguments: { relations } }) =>
-      Array.isArray(relations) ? relations.map((relation) => textMember(relation, 'target')) : [],
-    ),
-  );
-  const open = ids.filter((id) => id !== heading && !connected.has(id));
-  const relations = open.map((target) => ({ source: heading, target }));
-  return relations.length > 0 ? callTool(task, tools.connect, { relations }) : undefined;
 }
 
 /** Lists the ideas in a conversation without a canvas. */

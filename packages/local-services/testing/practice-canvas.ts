@@ -151,10 +151,11 @@ export class PracticeCanvas {
           return JSON.stringify({ status: 'submitted', source: 'message', values: {}, message: this.replies.shift() });
         }
         return typeof this.answer === 'string' ? this.answer : JSON.stringify(this.answer);
-      case 'vevavi_create_node':
-        return JSON.stringify({
-          nodeId: this.add({ title: args.title, text: args.text ?? args.prompt, width: 220 }).id,
-        });
+      case 'vevavi_create_node': {
+        const { id: nodeId } = this.add({ title: args.title, text: args.text ?? args.prompt, width: 220 });
+        for (const source of args.sourceNodeIds ?? []) this.edges.push({ source, target: nodeId });
+        return JSON.stringify({ nodeId });
+      }
       case 'read':
         return this.files.get(args.path) ?? '';
       case 'write':
