@@ -23,7 +23,6 @@ it('asks the user, works on the canvas, and names the conversation', async () =>
   await done;
   const state = await agent.snapshot();
   expect(cards(state)).toHaveLength(6);
-  expect(state.activeVevavi!.edges).toHaveLength(5);
   expect(state.activeSession).toMatchObject({ title: 'A summer party', status: 'completed' });
   expect(state.activeSession!.messages.at(-1)!.content).toContain('The board is ready');
 });

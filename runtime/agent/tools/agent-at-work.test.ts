@@ -60,18 +60,28 @@ async function openAgent() {
   return { ...agent, session, script: (...parts: ChatPart[]) => services.script({ service: 'chat', chat: { parts } }) };
 }
 
-it('asks for the plan, writes the cards, connects and arranges them', async () => {
-  const { session, cards, card, asked, answer, steps } = await openAgent();
+it('asks for the plan, and writes the cards in rows', async () => {
+  const { session, cards, asked, answer, steps } = await openAgent();
   const done = session.prompt('Make a board of 4 ideas for a birthday party');
   await asked();
-  answer('allow_once', { source: 'form', values: { 'board.topic': 'Tea', 'board.count': '3' } });
+  answer('allow_once', { source: 'form', values: { 'board.topic': 'Tea', 'board.count': '4' } });
   await done;
-  expect(session.lastAssistantText()).toContain('The board is ready, with 3 ideas');
-  const isHeading = ({ data }: { data: { title: string } }) => data.title === 'Ideas: Tea';
-  const heading = cards().find(isHeading);
-  const ideas = cards().filter((other) => !isHeading(other));
-  expect(ideas.map(({ id }) => card(id).sources)).toEqual(Array(3).fill([heading!.id]));
-  expect(ideas.every(({ position }) => position.x > heading!.position.x)).toBe(true);
+  expect(session.lastAssistantText()).toContain('The board is ready, with 4 ideas');
+  const [heading, ...ideas] = cards();
+  expect(heading!.data.title).toBe('Ideas: Tea');
+  const { x, y } = heading!.position;
+  expect(ideas.slice(0, 3).map(({ position }) => position.y)).toEqual([y, y, y]);
+  expect(ideas[3]!.position.x).toBe(x);
+  expect(steps().map(({ status }) => status)).toEqual(Array(steps().length).fill('completed'));
+});
+
+it('connects and arranges the shots of a film', async () => {
+  const { session, cards, card, steps } = await openAgent();
+  await session.prompt('A storyboard with 5 shots about a paper boat');
+  const shots = cards().filter(({ data }) => /^\d/.test(data.title));
+  const ids = shots.map(({ id }) => id);
+  expect(ids.map((id) => card(id).sources)).toEqual([[], [ids[0]], [ids[1]], [ids[2]], []]);
+  expect(shots[4]!.position).toMatchObject({ x: shots[0]!.position.x });
   expect(new Set(steps().map(({ status }) => status))).toEqual(new Set(['completed']));
 });
 
