@@ -1,6 +1,6 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import { openedPrompt } from '../../../shared/vevavi/room-in-sight.js';
-import { coveredShare, isInside, overlaps } from '../rules/rectangles.js';
+import { coveredShare, overlaps } from '../rules/rectangles.js';
 
 const barDistance = 16;
 /** Tried one after the other. The least is clear of the grips at the corners, and the others still are at the card. */
@@ -105,9 +105,11 @@ function canStay(place: Rectangle & { at: Standing }, wish: BarPlace, since: 'st
 
 const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
 
-/** Where one clicks a card. */
+/** Where one clicks a card: around its middle. */
 const hidesMiddle = (place: Rectangle, { others = [] }: Pick<BarPlace, 'others'>) =>
-  others.some(({ x, y, width, height }) => isInside(place, { x: x + width / 2, y: y + height / 2 }));
+  others.some(({ x, y, width, height }) =>
+    overlaps({ x: x + width / 4, y: y + height / 4, width: width / 2, height: height / 2 }, place),
+  );
 
 function isOverOwn(place: Rectangle, { card, tools }: BarPlace): boolean {
   return overlaps(withItsParts(card), place) || Boolean(tools && overlaps(tools, place, margins.side - 1));

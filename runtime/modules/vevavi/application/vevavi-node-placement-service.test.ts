@@ -99,6 +99,42 @@ it('keeps several cards together where the user sees them', () => {
   );
 });
 
+it.each([
+  [
+    'beside the first where there is room',
+    0,
+    [
+      { x: 164, y: 200 },
+      { x: 328, y: 200 },
+    ],
+  ],
+  [
+    'before it at the edge of the view',
+    500,
+    [
+      { x: 172, y: 200 },
+      { x: 336, y: 200 },
+    ],
+  ],
+  [
+    'in a second line between others',
+    250,
+    [
+      { x: 414, y: 200 },
+      { x: 250, y: 348 },
+    ],
+  ],
+])('puts results in line with the first: %s', (_case, x, places) => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const size = { width: 100, height: 100 };
+  addNodes({ ...card('first', x, 200), data: size }, ...(x === 250 ? [{ ...card('a', 0, 200), data: size }] : []));
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 600, height: 600 }, zoom: 1 });
+  expect(placement.nextForResults(sessionId, [size, size], { sourceNodeIds: [], firstNodeId: 'first' })).toEqual(
+    places,
+  );
+});
+
 it('leads the view not far away where it is full', () => {
   const wall = card('wall', 0, 0, 900);
   const view = { x: 0, y: 0, width: 300, height: 300 };

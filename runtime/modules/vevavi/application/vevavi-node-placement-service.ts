@@ -139,9 +139,13 @@ export class VevaviNodePlacementService {
     const first = cards.find(({ id }) => id === firstNodeId);
     // A draft takes the size of its result, which is mostly that of the others.
     const isDraft = nodes.find(({ id }) => id === firstNodeId)?.data.draft !== undefined;
-    const results = first
-      ? inRows([isDraft ? sizes[0]! : first, ...sizes], first, resultsInRow).slice(1)
-      : inRows(sizes, firstPlace, resultsInRow);
+    const taken = new RectangleGrid([...cards, ...groupFrames(nodes)], placementGap);
+    const arrangements = first ? besideFirst({ ...first, ...(isDraft && sizes[0]) }, sizes) : [];
+    const view = this.#sights.get(canvas.vevaviId)?.visibleBounds;
+    const isSeen = (card: Rectangle) => !view || overlapOf(card, view) > 0.99 * card.width * card.height;
+    const level = arrangements.find((places) => places.every((place) => taken.isFree(place) && isSeen(place)));
+    if (level) return level.map(cornerOf);
+    const results = arrangements[0] ?? inRows(sizes, firstPlace, resultsInRow);
     const block = boundsOf(results);
     const { sources, places } = this.#placesAfter(canvas, sourceNodeIds, block);
     const seen = this.#findInSight(canvas, {
@@ -153,7 +157,6 @@ export class VevaviNodePlacementService {
     const wished = first
       ? results
       : movedTo(this.#findOutOfSight(canvas, { places, card: block, near: sources }), results);
-    const taken = new RectangleGrid([...cards, ...groupFrames(nodes)], placementGap);
     if (wished.every((result) => taken.isFree(result))) return wished.map(cornerOf);
     return asBlockBeside(taken, wished).map(positionWithinVevavi);
   }
@@ -365,6 +368,14 @@ const frameOf = (group: VevaviDocumentNode): Card => ({ id: group.id, ...groupBo
 
 function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {
   return nodes.filter(hasFrame).map(groupBounds);
+}
+
+/** Who compares results looks along a line. Where it has no room, they stand in shorter ones that begin with the first. */
+function besideFirst(first: Rectangle, sizes: readonly Size[]): Rectangle[][] {
+  const onRight = (rowLength: number) => inRows([first, ...sizes], first, rowLength).slice(1);
+  const others = inRows(sizes, first, resultsInRow - 1);
+  const onLeft = movedTo({ x: first.x - newCardGaps.beside - boundsOf(others).width, y: first.y }, others);
+  return [onRight(resultsInRow), onLeft, onRight(3), onRight(2), onRight(1)];
 }
 
 function inRows(sizes: readonly Size[], start: Point, rowLength: number): Rectangle[] {
