@@ -353,6 +353,32 @@ it('says once that a picture stays, also when something was done between its ord
   expect(placesAfterUndo[2]).not.toBe(700);
 });
 
+it('takes back what the user has done since the order before the picture that it has brought', async () => {
+  const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
+  await deliver([picture('one')], { targetNodeId: draft, externalExecutionId: 'one' });
+  const state = () => {
+    const cards = [note, draft].map((id) => canvas().nodes.find((node) => node.id === id)!);
+    return [...cards.map(({ position }) => position.x), cards[1]!.data.items?.[0]?.id];
+  };
+  const before = state();
+  const orderedAt = new Date().toISOString();
+  await expect.poll(() => new Date().toISOString()).not.toBe(orderedAt);
+  const move = (nodeId: string, x: number) => {
+    const positions = [{ nodeId, x, y: 900 }];
+    services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
+  };
+  move(note, 700);
+  move(draft, 1_500);
+  await deliver([picture('two')], { targetNodeId: draft, agentRunId: 'run', externalExecutionId: 'two', orderedAt });
+  const after = (direction: 'undo' | 'redo') => {
+    services.vevaviRevisions.restoreLatest(vevaviId, direction);
+    return state();
+  };
+  const states = [[700, 1_500, 'two'], [700, before[1], 'two'], [before[0], before[1], 'two'], before];
+  expect([state(), after('undo'), after('undo'), after('undo')]).toEqual(states);
+  expect([after('redo'), after('redo'), after('redo')]).toEqual(states.slice(0, 3).reverse());
+});
+
 it.each([
   ['draft', {}],
   ['photo', {}],

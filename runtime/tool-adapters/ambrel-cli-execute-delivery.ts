@@ -124,6 +124,7 @@ export async function stageAndDeliverMedia(
       targetNodeId: input.targetNodeId,
       asksNext: () => parts.askedSince({ sessionId, input }),
       agentRunId,
+      orderedAt: record.createdAt,
       externalExecutionId: executionId,
       parameters: ambrelCliArtifactRecipeParameters(input),
       event: isOfCard ? undefined : conversationCopy('ambrel.savedToVevavi', { count: items.length }),

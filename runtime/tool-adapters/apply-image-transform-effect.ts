@@ -53,7 +53,8 @@ export async function applyImageTransformEffect(
   assertAsOrdered(input, image);
   let outcome: ToolOutcome | undefined;
   const description = services.workspaceCopy('asset.imageTransformDescription');
-  const piece = findPiece(services.agentRunReads.get(agentRunId), transformed);
+  const run = services.agentRunReads.get(agentRunId);
+  const piece = findPiece(run, transformed);
   await services.piArtifactCollectionDelivery.deliver(
     execution.sessionId,
     {
@@ -66,6 +67,7 @@ export async function applyImageTransformEffect(
       parameters: input,
       agentRunId,
       isStepOfUser: true,
+      orderedAt: run?.createdAt,
       origin: { agentToolCallId },
       leavesOutLostSources: true,
       ...(piece && {

@@ -35,6 +35,7 @@ export function createRunContext(
   return {
     ...services,
     ...run,
+    begunAt: new Date().toISOString(),
     models: offer.providers.tovin.models,
     musicPackage: musicPackageForSession(sessionId),
     knownCards: new KnownCards(services.services, run.vevaviId),

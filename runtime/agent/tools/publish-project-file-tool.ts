@@ -118,6 +118,7 @@ async function publish(
   const options = {
     title,
     agentRunId,
+    orderedAt: context.begunAt,
     provider: publishedFileProvider,
     items: [item],
     parameters: file,
@@ -137,7 +138,7 @@ async function publish(
 }
 
 /** Leaves the card connected with what its new content is made of, and with what the user has connected. */
-function disconnectOutdated({ services, vevaviId }: PiRunContext, earlier: VevaviDocumentNode): void {
+function disconnectOutdated({ services, vevaviId, begunAt }: PiRunContext, earlier: VevaviDocumentNode): void {
   const { vevaviDocuments: documents, vevaviRelations, vevaviRevisions } = services;
   const currentId = documents.findActiveDocumentNode(vevaviId, earlier.id)?.currentRevisionId;
   // The file may have got a card of its own.
@@ -151,7 +152,7 @@ function disconnectOutdated({ services, vevaviId }: PiRunContext, earlier: Vevav
     const isAmong = (ids: readonly string[]) => revisions.get(source)?.some(({ id }) => ids.includes(id));
     return isAmong(before) && !isAmong(now);
   });
-  if (outdated.length > 0) vevaviRevisions.asAgent(() => vevaviRelations.disconnect(vevaviId, outdated));
+  if (outdated.length > 0) vevaviRevisions.asAgent(() => vevaviRelations.disconnect(vevaviId, outdated), begunAt);
 }
 
 type MeasuredPage = { page?: PageMeasure };

@@ -8,7 +8,7 @@ import type { PiRunContext } from './pi-run-context.js';
 
 export type VevaviStep = Omit<ToolLoopCallDefinition, 'kind' | 'maxAttempts'>;
 
-interface StepContext extends Pick<PiRunContext, 'runId' | 'knownCards' | 'notifySnapshot'> {
+interface StepContext extends Pick<PiRunContext, 'runId' | 'begunAt' | 'knownCards' | 'notifySnapshot'> {
   services: Services<'agentToolCallLifecycle' | 'agentToolCallReads' | 'vevaviRevisions'>;
 }
 
@@ -59,7 +59,7 @@ function actOnce(
   let hasBegun = false;
   const watched = () => {
     hasBegun = true;
-    return services.vevaviRevisions.asAgent(effect);
+    return services.vevaviRevisions.asAgent(effect, context.begunAt);
   };
   let output: unknown;
   try {

@@ -49,6 +49,7 @@ export interface AgentCollectionDeliveryOptions {
   asksNext?: () => Pick<VevaviNodeData, 'prompt' | 'nextGeneration'>;
   /** See `VevaviChangeSteps`. */
   undoneWith?: string;
+  orderedAt?: string;
   /** Set when the new title counts although the target has one. */
   replaceTargetTitle?: boolean;
   agentRunId?: string;
@@ -187,6 +188,7 @@ export class PiArtifactCollectionDeliveryService {
       plan: (document) => document.revise(),
       reason: host.copy('vevavi.reason.deliverAgentArtifact'),
       undoneWith: options.undoneWith,
+      orderedAt: options.orderedAt,
       ...(options.agentRunId && { comesByItself: true, isByAgent: !options.isStepOfUser }),
       write: (_plan, context) => {
         const { placed, changes } = this.#write(delivery, context);

@@ -184,6 +184,7 @@ async function putOnVevavi(parts: RecoveredDeliveryParts, delivery: Delivery): P
       provider: 'ambrel.image.generate',
       parameters,
       agentRunId: runId,
+      orderedAt: record.createdAt,
       externalExecutionId: executionId,
       sourceNodeIds,
       leavesOutLostSources: true,

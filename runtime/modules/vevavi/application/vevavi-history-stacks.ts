@@ -11,6 +11,7 @@ import type {
   VevaviHistoryDirection,
   VevaviHistoryRepository,
 } from '../ports/vevavi-history-repository.js';
+import { stepBefore } from './step-before.js';
 import { isDifference } from './vevavi-history-step.js';
 
 /** How many entries each direction and author has: what the agent does must not use up what the user can take back. */
@@ -26,7 +27,8 @@ export interface VevaviHistoryStacksDependencies {
     VevaviHistoryRepository,
     | 'watch'
     | 'clearRedo'
-    | 'listFromRow'
+    | 'readRows'
+    | 'listFrom'
     | 'deleteById'
     | 'findById'
     | 'findLatest'
@@ -48,6 +50,7 @@ export interface RecordedChange {
   isByAgent?: boolean;
   /** See `VevaviChangeSteps`. */
   comesByItself?: boolean;
+  orderedAt?: string;
 }
 
 /**
@@ -57,26 +60,34 @@ export interface RecordedChange {
 export class VevaviHistoryStacks {
   readonly #deps: VevaviHistoryStacksDependencies;
   #isAgentAtWork = false;
+  #agentOrderedAt?: string;
 
   constructor(deps: VevaviHistoryStacksDependencies) {
     this.#deps = deps;
   }
 
   /** What is recorded meanwhile, the agent has done. */
-  asAgent<T>(change: () => T): T {
-    const before = this.#isAgentAtWork;
-    this.#isAgentAtWork = true;
+  asAgent<T>(change: () => T, orderedAt?: string): T {
+    const before = [this.#isAgentAtWork, this.#agentOrderedAt] as const;
+    [this.#isAgentAtWork, this.#agentOrderedAt] = [true, orderedAt];
     try {
       return change();
     } finally {
-      this.#isAgentAtWork = before;
+      [this.#isAgentAtWork, this.#agentOrderedAt] = before;
     }
   }
 
   /** Carries out a change so that it can be undone. One that leaves every row as it was has no entry. */
   record<T>(
     vevaviId: string,
-    { reason, undoneWith, isFirstEntry, isByAgent = this.#isAgentAtWork, comesByItself = isByAgent }: RecordedChange,
+    {
+      reason,
+      undoneWith,
+      isFirstEntry,
+      isByAgent = this.#isAgentAtWork,
+      comesByItself = isByAgent,
+      orderedAt = this.#agentOrderedAt,
+    }: RecordedChange,
     change: () => T,
   ): { result: T; isRecorded: boolean } {
     const { history, createId } = this.#deps;
@@ -96,10 +107,32 @@ export class VevaviHistoryStacks {
         });
       } else if (!isFirstEntry || !this.#isOfNewCards(vevaviId, difference)) {
         const id = shared ? createId() : undoneWith;
-        this.insertRevision(vevaviId, 'undo', { id, reason, step: difference, author: isByAgent ? 'agent' : 'user' });
+        const step = this.#stepByOrder(vevaviId, difference, orderedAt);
+        this.insertRevision(vevaviId, 'undo', { id, reason, ...step, author: isByAgent ? 'agent' : 'user' });
       }
     }
     return { result, isRecorded };
+  }
+
+  /** What was ordered belongs below the steps that came after its order, as far as these leave it as it is. */
+  #stepByOrder(
+    vevaviId: string,
+    difference: VevaviHistoryDifference,
+    orderedAt: string | undefined,
+  ): { step: VevaviHistoryDifference; orderedAt?: string } {
+    if (orderedAt === undefined) return { step: difference };
+    const { history } = this.#deps;
+    const { nodes, addedNodeIds, addedEdgeIds } = difference;
+    const nodeIds = [...nodes.map(({ id }) => id), ...addedNodeIds];
+    const arrived = history.readRows(vevaviId, { nodeIds, edgeIds: addedEdgeIds });
+    let step = difference;
+    for (const later of history.listFrom(vevaviId, 'undo', { createdAt: orderedAt }).toReversed()) {
+      const before = isDifference(later.step) && stepBefore(later.step, step, arrived);
+      // Entries of the same time go together, so that no step gets between them.
+      if (!before) return this.#stepByOrder(vevaviId, difference, later.createdAt);
+      step = before;
+    }
+    return { step, orderedAt };
   }
 
   #isOfNewCards(vevaviId: string, { nodes, addedNodeIds }: VevaviHistoryDifference): boolean {
@@ -112,7 +145,7 @@ export class VevaviHistoryStacks {
   #dropTouchedRedo(vevaviId: string, change: VevaviHistoryDifference): void {
     const { history } = this.#deps;
     const changed = new Set(changedParts(change));
-    for (const { id, step } of history.listFromRow(vevaviId, 'redo', 0)) {
+    for (const { id, step } of history.listFrom(vevaviId, 'redo')) {
       // Earlier releases stored the whole canvas, which every change touches.
       if (isDifference(step) && !neededParts(step).some((part) => changed.has(part))) continue;
       history.deleteById(id);
@@ -126,11 +159,13 @@ export class VevaviHistoryStacks {
     {
       author,
       id = `${author === 'agent' ? agentPrefix : ''}${this.#deps.createId()}`,
+      orderedAt,
       ...entry
-    }: { author: VevaviHistoryAuthor; id?: string; reason: string; step: VevaviHistoryDifference },
+    }: { author: VevaviHistoryAuthor; id?: string; reason: string; step: VevaviHistoryDifference; orderedAt?: string },
   ): void {
     const { history, clock } = this.#deps;
-    history.insert({ id, vevaviId, direction, ...entry, createdAt: clock.now().toISOString() });
+    const time = orderedAt ? { createdAt: orderedAt, isEarlier: true } : { createdAt: clock.now().toISOString() };
+    history.insert({ id, vevaviId, direction, ...entry, ...time });
     history.prune(vevaviId, direction, { idPrefix: agentPrefix, author, retain: entriesOfEach });
   }
 }

@@ -48,6 +48,8 @@ export interface VevaviChangeSteps<Plan extends VevaviMutationPlan> {
   isByAgent?: boolean;
   /** What the user has ordered earlier leaves all steps to redo that it has not touched, as do the changes of the agent. */
   comesByItself?: boolean;
+  /** When the user has ordered it: what they have done since, undo takes back before it. */
+  orderedAt?: string;
   /** What has to be there in the state that undo goes back to. */
   prepare?: (plan: Plan, context: VevaviChangeContext) => void;
   /** Writes the rows and files, and answers what pages are to hear of them. Whatever rows it touches, undo takes back. */

@@ -106,7 +106,7 @@ export class VevaviRevisionService {
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const target = history.findById(vevaviId, direction, revisionId);
     if (!target) throw new Error('Vevavi History checkpoint does not exist');
-    const made = history.listFromRow(vevaviId, direction, target.rowNumber);
+    const made = history.listFrom(vevaviId, direction, target);
     const entries = direction === 'undo' ? made.toReversed() : made;
     this.#rebuildTexts(vevaviId, entries);
     // Changes of rows go together, as far as no other content lies between them.
@@ -141,9 +141,9 @@ export class VevaviRevisionService {
     });
   }
 
-  /** Undo keeps what is changed meanwhile apart from the steps of the user. */
-  asAgent<T>(change: () => T): T {
-    return this.#deps.historyStacks.asAgent(change);
+  /** Undo keeps what is changed meanwhile apart from the steps of the user. `orderedAt`: see `VevaviChangeSteps`. */
+  asAgent<T>(change: () => T, orderedAt?: string): T {
+    return this.#deps.historyStacks.asAgent(change, orderedAt);
   }
 
   listHistory(sessionOrVevaviId: string): VevaviHistoryEntry[] {

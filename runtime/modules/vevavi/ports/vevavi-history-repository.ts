@@ -13,9 +13,10 @@ export interface VevaviHistorySnapshot {
 }
 
 export interface StoredVevaviHistoryEntry {
-  /** Later entries of a stack have higher ones. */
-  rowNumber: number;
   id: string;
+  /** Orders the stack, and the row number entries of the same time. */
+  createdAt: string;
+  rowNumber: number;
   direction: VevaviHistoryDirection;
   reason: string;
   step: VevaviHistoryDifference | VevaviHistorySnapshot;
@@ -37,6 +38,8 @@ export interface VevaviHistoryRepository {
     reason: string;
     step: VevaviHistoryDifference;
     createdAt: string;
+    /** Set where it belongs below the entries that came after this time. Otherwise it is the newest. */
+    isEarlier?: boolean;
   }): void;
   replaceStep(entryId: string, step: VevaviHistoryDifference): void;
   /** Keeps the newest `retain` entries of one author, whose ids begin with the prefix if it is the agent. */
@@ -47,7 +50,12 @@ export interface VevaviHistoryRepository {
   ): void;
   findLatest(vevaviId: string, direction: VevaviHistoryDirection): StoredVevaviHistoryEntry | undefined;
   findById(vevaviId: string, direction: VevaviHistoryDirection, entryId: string): StoredVevaviHistoryEntry | undefined;
-  listFromRow(vevaviId: string, direction: VevaviHistoryDirection, lowestRowNumber: number): StoredVevaviHistoryEntry[];
+  /** The changes in the order in which they were made: those after a time, from one entry on, or all of them. */
+  listFrom(
+    vevaviId: string,
+    direction: VevaviHistoryDirection,
+    start?: Pick<StoredVevaviHistoryEntry, 'createdAt'> & Partial<Pick<StoredVevaviHistoryEntry, 'rowNumber'>>,
+  ): StoredVevaviHistoryEntry[];
   deleteById(entryId: string): boolean;
 }
 

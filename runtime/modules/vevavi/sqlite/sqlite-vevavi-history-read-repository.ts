@@ -25,7 +25,7 @@ export class SQLiteVevaviHistoryReadRepository implements VevaviHistoryReadRepos
     const entries = this.#database
       .prepare<[string, number], SQLiteRow>(
         `SELECT id, direction, reason, created_at FROM vevavi_revisions
-         WHERE vevavi_id = ? ORDER BY rowid DESC LIMIT ?`,
+         WHERE vevavi_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
       )
       .all(vevaviId, Math.min(Math.max(Math.floor(limit), 1), 120))
       .map((row): VevaviHistoryEntry => {

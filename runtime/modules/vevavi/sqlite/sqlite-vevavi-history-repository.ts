@@ -24,7 +24,7 @@ import { listed } from './vevavi-file-statements.js';
 import { historyNode, nodeColumnNames, nodeColumns } from './vevavi-history-rows.js';
 import { watchVevaviRows } from './vevavi-row-watch.js';
 
-const entryColumns = 'rowid, id, direction, reason, snapshot_json';
+const entryColumns = 'rowid, id, direction, reason, snapshot_json, created_at';
 const ofStack = 'vevavi_id = ? AND direction = ?';
 
 export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
@@ -80,7 +80,7 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
     this.#database.prepare(`DELETE FROM vevavi_revisions WHERE ${ofStack}`).run(vevaviId, 'redo');
   }
 
-  insert({ vevaviId, step, createdAt, ...entry }: Parameters<VevaviHistoryRepository['insert']>[0]): void {
+  insert({ vevaviId, step, createdAt, isEarlier, ...entry }: Parameters<VevaviHistoryRepository['insert']>[0]): void {
     const [newest] = this.#read(
       `SELECT MAX(created_at) AS time FROM vevavi_revisions WHERE ${ofStack}`,
       vevaviId,
@@ -98,7 +98,7 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
       node_count: count('vevavi_nodes'),
       edge_count: count('vevavi_edges'),
       // The time orders the stack. After the clock was set back, a new entry would otherwise be the oldest.
-      created_at: typeof newest?.time === 'string' && newest.time > createdAt ? newest.time : createdAt,
+      created_at: !isEarlier && typeof newest?.time === 'string' && newest.time > createdAt ? newest.time : createdAt,
     });
   }
 
@@ -138,10 +138,22 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
     return this.#entries(`${ofStack} AND id = ?`, vevaviId, direction, entryId)[0];
   }
 
-  /** Lists changes in the order in which they were made: the last one undone is the first to redo. */
-  listFromRow(vevaviId: string, direction: VevaviHistoryDirection, lowestRow: number): StoredVevaviHistoryEntry[] {
+  /** The last change undone is the first to redo. */
+  listFrom(
+    vevaviId: string,
+    direction: VevaviHistoryDirection,
+    { createdAt, rowNumber = Number.MAX_SAFE_INTEGER }: Parameters<VevaviHistoryRepository['listFrom']>[2] = {
+      createdAt: '',
+    },
+  ): StoredVevaviHistoryEntry[] {
     const order = direction === 'undo' ? 'ASC' : 'DESC';
-    return this.#entries(`${ofStack} AND rowid >= ? ORDER BY rowid ${order}`, vevaviId, direction, lowestRow);
+    return this.#entries(
+      `${ofStack} AND (created_at, rowid) >= (?, ?) ORDER BY created_at ${order}, rowid ${order}`,
+      vevaviId,
+      direction,
+      createdAt,
+      rowNumber,
+    );
   }
 
   deleteById(entryId: string): boolean {
@@ -204,8 +216,9 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
       this.#read(`SELECT ${entryColumns} FROM vevavi_revisions WHERE ${condition}`, ...parameters),
       (row) => ({ table: 'vevavi_revisions', column: 'snapshot_json', id: String(row.id) }),
       (row) => ({
-        rowNumber: Number(row.rowid),
         id: String(row.id),
+        createdAt: String(row.created_at),
+        rowNumber: Number(row.rowid),
         direction: row.direction === 'redo' ? 'redo' : 'undo',
         reason: String(row.reason),
         step: readStep(String(row.snapshot_json)),

@@ -1,0 +1,54 @@
+import { isDeepStrictEqual } from 'node:util';
+import { cardMembersOf } from '../../../../shared/contracts/card-data.js';
+import { parseJson } from '../../../../shared/values/parse-json.js';
+import type { VevaviHistoryDifference, VevaviHistoryNode, VevaviRows } from '../domain/vevavi-history-difference.js';
+
+/**
+ * The newest step as it would be, had it come before the one below it. So undo takes back that one first, and each leads to
+ * what it would have led to. Undefined where they depend on each other. `arrived` has the rows that the newest step has left.
+ */
+export function stepBefore(
+  below: VevaviHistoryDifference,
+  newest: VevaviHistoryDifference,
+  arrived: VevaviRows,
+): VevaviHistoryDifference | undefined {
+  const touched = new Map(below.nodes.map((node) => [node.id, node]));
+  const added = new Set([...below.addedNodeIds, ...below.addedEdgeIds]);
+  const isOnGround = (id: string) => {
+    const groupId = arrived.nodes.get(id)?.groupId ?? '';
+    return touched.has(groupId) || added.has(groupId);
+  };
+  const isConnectedAgain = (id: string) => {
+    const edge = arrived.edges.get(id);
+    return below.edges.some(({ source, target }) => source === edge?.source && target === edge.target);
+  };
+  const changed = [...newest.nodes, ...newest.edges];
+  if (changed.some(({ id }) => added.has(id))) return undefined;
+  if (newest.addedNodeIds.some(isOnGround) || newest.addedEdgeIds.some(isConnectedAgain)) return undefined;
+  const nodes = newest.nodes.map((node) => {
+    const earlier = touched.get(node.id);
+    if (!earlier) return node;
+    // One of them has laid the card elsewhere, the other has filled it, and undo keeps these apart.
+    const isFilled =
+      newest.rewrittenTexts[node.id] !== undefined &&
+      isDeepStrictEqual(placeOf(node), placeOf(arrived.nodes.get(node.id)));
+    return isFilled && isDeepStrictEqual(contentOf(earlier), contentOf(node)) ? earlier : undefined;
+  });
+  return nodes.includes(undefined) ? undefined : { ...newest, nodes: nodes.filter((node) => node !== undefined) };
+}
+
+const membersOfCard = new Set(cardMembersOf('card'));
+
+function placeOf(node: VevaviHistoryNode | undefined) {
+  return node && [node.x, node.y, node.groupId, node.trashedAt, membersOf(node, true)];
+}
+
+function contentOf(node: VevaviHistoryNode) {
+  return [node.kind, node.filePath, node.currentRevisionId, node.trashedAt, membersOf(node, false)];
+}
+
+function membersOf({ dataJson }: VevaviHistoryNode, isOfCard: boolean) {
+  return Object.fromEntries(
+    Object.entries(parseJson(dataJson) ?? {}).filter(([name]) => membersOfCard.has(name) === isOfCard),
+  );
+}
