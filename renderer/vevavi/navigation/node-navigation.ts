@@ -1,9 +1,10 @@
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
-import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNodeGenerationSpec, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { isUnnamed, isWritable } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
+import { deepEqualIgnoringFunctions } from '../flow/deep-equal.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import {
   appearance,
@@ -88,7 +89,7 @@ export function draftNodeCreateCommand({
   };
 }
 
-/** Makes the card that is asked for, in the open menu if nowhere else, selects and shows it, and returns its id. */
+/** Makes the card that is asked for, in the open menu if nowhere else, selects it, and returns its id. */
 export async function createNode(
   context: VevaviContext,
   kind: NodeTypeKind,
@@ -103,28 +104,32 @@ export async function createNode(
   view.selectNodes([nodeId]);
   // The editor of a text opens as soon as its card is shown: until then the bar would only flash up.
   view.update({ promptCalledAt: 'card', ...(kind === 'text' && { dismissedBarNodeId: nodeId }) });
-  await goAfter(context, () => showCards(context, [nodeId]));
   return nodeId;
 }
 
-/** Selects cards that have come, and gives one that can be seen the focus. The view goes to them only if none can. */
+/**
+ * Selects cards that have come, and gives one that can be seen the focus. The view goes to them only if none can, and not
+ * for who has looked elsewhere since.
+ */
 export async function goOnWithCards(
   context: VevaviContext,
   cameIds: string[],
-  origin?: SelectionOrigin,
+  { origin, since }: { origin?: SelectionOrigin; since?: VevaviViewport } = {},
 ): Promise<void> {
   const nodeIds = withoutGroupMembers(cameIds, context.conversation?.nodes);
   const [first] = nodeIds;
   if (!first) return;
   context.view.selectNodes(nodeIds, origin);
-  await goAfter(context, () => showCards(context, nodeIds, true));
+  const isElsewhere = since && !deepEqualIgnoringFunctions(since, context.flow?.getViewport());
+  if (isElsewhere) await appearance(() => context.flow?.getInternalNode(first)?.measured.width);
+  else await goAfter(context, () => showCards(context, nodeIds, true));
   // The focus would stay at an earlier card, which looks as if that were selected too. But who has begun to write meanwhile
   // must not lose a letter. The graph view goes to a card that gets the focus out of sight.
   const { activeElement } = document;
   if (isWritable(activeElement) && !isUnnamed(activeElement)) return;
   const { flow, stage } = context;
-  const [seen = first] = flow && stage.current ? seenCards(flow, stage.current, nodeIds) : [];
-  await giveFocus(seen);
+  const [seen = isElsewhere ? undefined : first] = flow && stage.current ? seenCards(flow, stage.current, nodeIds) : [];
+  if (seen) await giveFocus(seen);
 }
 
 /** Selects what the library has put on the canvas while it covered it, and brings all of it into view. */

@@ -12,7 +12,6 @@ import type {
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool } from '../context/vevavi-view.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
-import { goAfter, showCards } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
@@ -69,7 +68,6 @@ export async function startNodeTool(
   entry.take(openToolKey(openTool));
   view.update({ workedForNodeId: draftId });
   view.selectNodes([draftId]);
-  void goAfter(context, () => showCards(context, [draftId]));
   const isDone = await work(draftId).finally(() =>
     view.update((state) => (state.workedForNodeId === draftId ? { workedForNodeId: undefined } : {})),
   );

@@ -14,6 +14,7 @@ type Bring = () => Promise<Pick<RuntimeCommandCompleted, 'nodeIds' | 'unreadName
  */
 export async function bringFiles(context: VevaviContext, bring: Bring, isChosen = Promise.resolve()): Promise<void> {
   const { view, snapshot } = context;
+  const since = context.flow?.getViewport();
   const selected = () => view.getState().selectedNodeIds.join();
   const firstSelected = selected();
   const count = (change: number) => view.update(({ arrivingFiles }) => ({ arrivingFiles: arrivingFiles + change }));
@@ -31,7 +32,7 @@ export async function bringFiles(context: VevaviContext, bring: Bring, isChosen 
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
   const isFree = selected() === '' || selected() === firstSelected;
   if (!isThere || !isFree || !brought?.nodeIds?.length) return;
-  await goOnWithCards(context, brought.nodeIds);
+  await goOnWithCards(context, brought.nodeIds, { since });
 }
 
 /** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */

@@ -91,7 +91,7 @@ async function goOnWithReturned(context: VevaviContext, direction: 'undo' | 'red
   const tool = document.activeElement?.closest<HTMLElement>('button');
   const { selectedNodeIds, selectionOrigin } = context.view.getState();
   const isSelected = selectionKey(selectedNodeIds) === selectionKey(nodeIds);
-  await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : direction);
+  await goOnWithCards(context, nodeIds, { origin: isSelected ? selectionOrigin : direction });
   tool?.focus({ preventScroll: true });
 }
 

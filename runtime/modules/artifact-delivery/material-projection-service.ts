@@ -52,6 +52,7 @@ export interface MaterialProjectionResult {
 export interface MaterialPlacement {
   versionId: string;
   position?: Point;
+  isByUser?: boolean;
   /** The ids of the card and of its item are new ones unless given. */
   nodeId?: string;
   itemId?: string;
@@ -86,7 +87,7 @@ export class MaterialProjectionService {
     }
     const placements = versionIds.map((versionId, index) => {
       const shift = index * cascade;
-      return { versionId, position: position && { x: position.x + shift, y: position.y + shift } };
+      return { versionId, isByUser: true, position: position && { x: position.x + shift, y: position.y + shift } };
     });
     return this.withFilesToPlace(sessionId, versionIds, () => this.place(sessionId, placements));
   }
@@ -146,13 +147,14 @@ export class MaterialProjectionService {
     if (placements.length === 0) return [];
     const { assetFabric, unitOfWork, creations, createId, projectFiles } = this.#deps;
     return unitOfWork.run(() => {
-      const cards = placements.map(({ versionId, position, nodeId = createId(), itemId = createId() }) => {
+      const cards = placements.map(({ versionId, position, isByUser, nodeId = createId(), itemId = createId() }) => {
         const { detail, verificationStatus } = this.#requireUsable(sessionId, versionId);
         const item = this.#itemOf(itemId, detail, verificationStatus);
         const isInProject = projectFiles.projectFileForVersion(sessionId, versionId) !== undefined;
         item.localPath = findKnownReplica(assetFabric, sessionId, detail);
         if (item.localPath) Object.assign(item, stateOfPicture(item.kind, item.localPath));
-        return { versionId, nodeId, item, sourceNodeIds: this.#sourcesOf(sessionId, detail), position, isInProject };
+        const sourceNodeIds = this.#sourcesOf(sessionId, detail);
+        return { versionId, nodeId, item, sourceNodeIds, position, isByUser, isInProject };
       });
       for (const { versionId } of cards) {
         assetFabric.markVersionUsed(sessionId, versionId);

@@ -83,6 +83,8 @@ export interface VevaviMaterial {
 
 interface VevaviCreation {
   vevaviId: string;
+  /** What the user puts there comes in sight. */
+  isByUser?: boolean;
   reason: string;
   /** Called inside the transaction: what it records for the nodes is kept or undone together with them. */
   nodes: () => readonly NewVevaviNode[];
@@ -298,6 +300,10 @@ export class VevaviNodeCreationService {
     const { documents, mutateVevavi, createId } = this.#deps;
     const { plan } = mutateVevavi({
       vevaviId,
+    if (materials[0]!.isByUser) {
+      const arrangements = assetArrangements(materials.map(({ item }) => item));
+      return { places: host.nextVevaviPlacesTogether(vevaviId, arrangements, materials[0]!.sourceNodeIds) };
+    }
       plan: (document, { nodes: active }) => document.createNodes(nodesWithinVevavi(nodes(), active)),
       reason,
       isNeverRepeated,

@@ -40,6 +40,9 @@ export interface PicturePiece {
   firstNodeId: string;
 }
 
+/** More than pages leave free around the part in which cards come. */
+const pixelsBeside = 100;
+
 interface Card extends Rectangle {
   id: string;
   groupId?: string;
@@ -170,9 +173,11 @@ export class VevaviNodePlacementService {
     const { x, y, width, height } = boundsOf(arrangements[0]!);
     const hand = { x: x + width / 2, y: y + height / 2 };
     const group = isGroup ? undefined : openGroups(canvas.nodes).findLast((group) => lies(hand, groupBounds(group)));
+    const { visibleBounds: view, zoom = 1 } = this.#sights.get(canvas.vevaviId) ?? {};
     const places = placesAtHand(arrangements, {
       taken: [...shownCards(canvas), ...groupFrames(canvas.nodes.filter((node) => node !== group))],
-      view: this.#sights.get(canvas.vevaviId)?.visibleBounds,
+      // The user may have looked elsewhere since.
+      view: view && lies(hand, grownBy(pixelsBeside / zoom, view)) ? view : undefined,
       room: group && roomInGroup(group),
     });
     return { places: places.map(inWhole), groupId: group?.id };
