@@ -79,12 +79,12 @@ export interface VevaviMaterial {
   item: ArtifactItem;
   sourceNodeIds: readonly string[];
   position?: Point;
+  /** What the user puts there comes in sight. */
+  isByUser?: boolean;
 }
 
 interface VevaviCreation {
   vevaviId: string;
-  /** What the user puts there comes in sight. */
-  isByUser?: boolean;
   reason: string;
   /** Called inside the transaction: what it records for the nodes is kept or undone together with them. */
   nodes: () => readonly NewVevaviNode[];
@@ -282,6 +282,10 @@ export class VevaviNodeCreationService {
     );
     const placed = materials.flatMap(({ position }, index) => (position ? { ...position, ...sizes[index]! } : []));
     if (placed.length === materials.length) return host.vevaviPlacesAtHand(vevaviId, [placed]);
+    if (materials[0]!.isByUser) {
+      const arrangements = assetArrangements(materials.map(({ item }) => item));
+      return { places: host.nextVevaviPlacesTogether(vevaviId, arrangements, materials[0]!.sourceNodeIds) };
+    }
     if (materials.length > 1) return { places: host.nextVevaviNodePositions(vevaviId, sizes) };
     return { places: [host.nextVevaviNodePosition(vevaviId, materials[0]!.sourceNodeIds, sizes[0])] };
   }
@@ -300,10 +304,6 @@ export class VevaviNodeCreationService {
     const { documents, mutateVevavi, createId } = this.#deps;
     const { plan } = mutateVevavi({
       vevaviId,
-    if (materials[0]!.isByUser) {
-      const arrangements = assetArrangements(materials.map(({ item }) => item));
-      return { places: host.nextVevaviPlacesTogether(vevaviId, arrangements, materials[0]!.sourceNodeIds) };
-    }
       plan: (document, { nodes: active }) => document.createNodes(nodesWithinVevavi(nodes(), active)),
       reason,
       isNeverRepeated,
