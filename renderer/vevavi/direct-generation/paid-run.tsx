@@ -29,23 +29,18 @@ import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 
 // What every bar that costs something shows of its run.
 
-/** Each takes the place of the one before, and the keys would be nowhere. They come to no button: some cost money. */
-function useTakenFocus<Part extends HTMLElement>() {
-  const part = useRef<Part>(null);
-  useEffect(() => claimFocus(() => part.current), []);
-  return part;
-}
+const selectedCard = () => document.querySelector<HTMLElement>('.react-flow__node.selected');
 
 /**
- * Leaves the focus to the selected card when the run has ended, unless another part of the bar takes it. For a tool that is
- * the card with the new picture, and no longer the one where the bar stood.
+ * Leaves the focus to the selected card when a part of the bar gives way to this one, and when the run has ended, unless
+ * another part takes it. For a tool that is the card with the new picture, and no longer the one where the bar stood.
  */
 function useFocusLeftToCard(part: RefObject<HTMLElement | null>): void {
+  useEffect(() => claimFocus(selectedCard), []);
   useLayoutEffect(() => {
     const { current: element } = part;
     return () => {
-      if (!element?.contains(document.activeElement)) return;
-      afterFrames(2, () => claimFocus(() => document.querySelector<HTMLElement>('.react-flow__node.selected')));
+      if (element?.contains(document.activeElement)) afterFrames(2, () => claimFocus(selectedCard));
     };
   }, [part]);
 }
@@ -80,7 +75,9 @@ export function PaidRunApproval({
 }: Pick<PaidBarInput, 'balance' | 'openOrder' | 'onApprovalRespond'> & { run: AgentRun }): ReactNode {
   const { t, formatNumber } = useLocale();
   const [answering, setAnswering] = useState(false);
-  const question = useTakenFocus<HTMLElement>();
+  const question = useRef<HTMLElement>(null);
+  // It takes the place of the form, and the keys would be nowhere. They come to no button: some cost money.
+  useEffect(() => claimFocus(() => question.current), []);
   const meantAnswers = useMeantAnswers();
   const { approval } = run;
   if (!approval) return null;
@@ -148,10 +145,10 @@ export function PaidRunProgress({
     onStop?: RunBarActions['onStop'];
   }): ReactNode {
   const { t } = useLocale();
-  const progress = useTakenFocus<HTMLDivElement>();
+  const progress = useRef<HTMLDivElement>(null);
   useFocusLeftToCard(progress);
   return (
-    <div ref={progress} className="bar bar--status" role="status" tabIndex={-1}>
+    <div ref={progress} className="bar bar--status" role="status">
       {run?.status === 'waiting_approval' ? <Icon name="harness" /> : <WorkingMark />}
       {text ?? progressText({ run, waitsFor }, t)}
       <span className="note">{label}</span>
