@@ -125,6 +125,7 @@ export async function stageAndDeliverMedia(
       asksNext: () => parts.askedSince({ sessionId, input }),
       agentRunId,
       orderedAt: record.createdAt,
+      isOfCard,
       externalExecutionId: executionId,
       parameters: ambrelCliArtifactRecipeParameters(input),
       event: isOfCard ? undefined : conversationCopy('ambrel.savedToVevavi', { count: items.length }),

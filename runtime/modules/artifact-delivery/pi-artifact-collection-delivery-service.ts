@@ -55,6 +55,8 @@ export interface AgentCollectionDeliveryOptions {
   agentRunId?: string;
   /** The run is that of a tool with which the user works, so undo counts it among the user's steps. */
   isStepOfUser?: boolean;
+  /** The user has ordered it at the target. */
+  isOfCard?: boolean;
   externalExecutionId?: string;
   parameters?: Record<string, unknown>;
   /** What it was made from; otherwise the last message of the user. */
@@ -312,7 +314,8 @@ export class PiArtifactCollectionDeliveryService {
     const sizes = items.map((item) =>
       estimateVevaviNodeSize({ kind: 'artifact', data: this.#nodeData(options, item) }),
     );
-    return this.#deps.host.nextResultPositions(vevaviId, sizes, { sourceNodeIds, firstNodeId });
+    const { isOfCard } = options;
+    return this.#deps.host.nextResultPositions(vevaviId, sizes, { sourceNodeIds, firstNodeId, isOfCard });
   }
 
   #recordVersion(

@@ -220,3 +220,20 @@ it('shows the user a new card even where the view is full, in a group with room 
   expect(place([wall], true)).toSatisfy(({ x }: Point) => x >= 770 && x <= 780);
   expect(place([wall], false).x).toBeGreaterThan(800);
 });
+
+it('leaves what follows from a card of the user near that in sight, although nothing is free', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const photos = [0, 1, 2, 3, 4].flatMap((row) =>
+    [0, 1, 2, 3, 4, 5].map((column) => ({ ...card(`${column} ${row}`, column * 340, row * 140) })),
+  );
+  addNodes(...photos);
+  const placement = new VevaviNodePlacementService(canvas);
+  const view = { x: 0, y: 0, width: 1_980, height: 660 };
+  placement.see(sessionId, { visibleBounds: view, zoom: 1 });
+  const size = { width: 300, height: 100 };
+  const [x, y] = [2 * 340, 2 * 140];
+  const isNear = (place: Point) => Math.abs(place.x - x) < 700 && Math.abs(place.y - y) < 200;
+  expect(placement.next(sessionId, '2 2', { ...size, isByUser: true })).toSatisfy(isNear);
+  const origin = { sourceNodeIds: [], firstNodeId: '2 2', isOfCard: true };
+  expect(placement.nextForResults(sessionId, [size], origin)).toSatisfy((places: Point[]) => places.every(isNear));
+});

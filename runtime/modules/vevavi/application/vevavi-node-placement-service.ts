@@ -6,7 +6,7 @@ import { type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sig
 import { arrivalRowLength } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { farthestCoordinate, firstPlace, positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
-import type { ArrivalInParts } from '../layout/arrival-rows.js';
+import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
 import { cardsInLines, type LineGaps } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
 import { type Arrangement, type PastedCards, type PlacesAtHand, placesAtHand } from '../layout/places-at-hand.js';
@@ -130,12 +130,13 @@ export class VevaviNodePlacementService {
 
   /**
    * Finds places for results of one work that are to be compared: side by side, as a block that covers nothing. They go
-   * on from the card that has the first result, or else stand where a new card would.
+   * on from the card that has the first result, or else stand where a new card would. Who has ordered them at that card and
+   * sees it sees them come, if need be on top of others.
    */
   nextForResults(
     sessionOrVevaviId: string,
     sizes: readonly Size[],
-    { sourceNodeIds, firstNodeId }: { sourceNodeIds: readonly string[]; firstNodeId?: string },
+    { sourceNodeIds, firstNodeId, isOfCard }: ResultOrigin,
   ): Point[] {
     const canvas = this.#open(sessionOrVevaviId);
     const { nodes, cards } = canvas;
@@ -148,6 +149,10 @@ export class VevaviNodePlacementService {
     const isSeen = (card: Rectangle) => !view || overlapOf(card, view) > 0.99 * card.width * card.height;
     const level = arrangements.find((places) => places.every((place) => taken.isFree(place) && isSeen(place)));
     if (level) return level.map(cornerOf);
+    if (first && isOfCard && view && overlapOf(first, view) > 0) {
+      const others = nodes.filter(({ id }) => id !== first.groupId);
+      return placesAtHand(arrangements, { taken: [...shownCards(canvas), ...groupFrames(others)], view }).map(inWhole);
+    }
     const results = arrangements[0] ?? inRows(sizes, firstPlace, resultsInRow);
     const block = boundsOf(results);
     const { sources, places } = this.#placesAfter(canvas, sourceNodeIds, block);

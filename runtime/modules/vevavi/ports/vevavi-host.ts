@@ -6,7 +6,7 @@ import type { WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-
 import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
-import type { ArrivalInParts } from '../layout/arrival-rows.js';
+import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
 import type { Arrangement, PastedCards, PlacesAtHand } from '../layout/places-at-hand.js';
 import type { VevaviNodeContent, VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviFileJournal } from './vevavi-file-binding.js';
@@ -55,11 +55,7 @@ export interface VevaviHost {
   vevaviPlaceOfCopies(vevaviId: string, copies: PastedCards): PlacesAtHand;
 
   /** Finds places for results of one work, which lie side by side. The first of them may have a card already. */
-  nextResultPositions(
-    vevaviId: string,
-    sizes: readonly Size[],
-    place: { sourceNodeIds: readonly string[]; firstNodeId?: string },
-  ): Point[];
+  nextResultPositions(vevaviId: string, sizes: readonly Size[], origin: ResultOrigin): Point[];
 
   commitVevaviFileJournal(journal: VevaviFileJournal): void;
   rollbackVevaviFileJournal(journal: VevaviFileJournal): void;
