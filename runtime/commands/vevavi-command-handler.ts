@@ -136,8 +136,9 @@ function geometryActions({ services }: VevaviCommandDependencies) {
       geometry.move({ sessionOrVevaviId: sessionId, positions, expectedRevision });
       return { nodeIds: [nodeId] };
     },
-    'vevavi.autoLayout': ({ sessionId, nodeIds }) =>
-      void vevaviQuickAlign.quickAlign(sessionId, nodeIds && { scope: 'nodes', nodeIds }),
+    'vevavi.autoLayout': ({ sessionId, nodeIds }) => ({
+      nodeIds: vevaviQuickAlign.quickAlign(sessionId, nodeIds && { scope: 'nodes', nodeIds }).movedNodeIds,
+    }),
     'vevavi.node.resize': resize,
     'vevavi.group.resize': resize,
     'vevavi.node.resizeMode.set': ({ sessionId, nodeId, mode }) => {

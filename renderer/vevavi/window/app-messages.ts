@@ -43,6 +43,7 @@ export const appMessages = {
 
   'quickAlign.label': ['快捷对齐', 'Quick align'],
   'quickAlign.running': ['正在快捷对齐…', 'Aligning…'],
+  'quickAlign.nothing': ['已经整齐，没有移动任何节点。', 'In order already; nothing was moved.'],
   'vevavi.tools': ['画布操作', 'Vevavi actions'],
   'vevavi.createGroup': ['创建组', 'Create group'],
   'vevavi.newNode': ['新建节点', 'New node'],

@@ -103,7 +103,12 @@ export async function quickAlign(context: VevaviContext): Promise<void> {
   const isGroup = conversation?.nodes.some(({ id, kind }) => kind === 'group' && id === selectedNodeIds[0]);
   const nodeIds = isGroup || selectedNodeIds.length > 1 ? selectedNodeIds : undefined;
   const { current: sessionId } = activeSessionId;
-  if (sessionId) await keepInView(context, () => invoke({ type: 'vevavi.autoLayout', sessionId, nodeIds }));
+  if (!sessionId) return;
+  await keepInView(context, async () => {
+    const aligned = await invoke({ type: 'vevavi.autoLayout', sessionId, nodeIds });
+    // Whoever sees no change may think that there is one to undo.
+    if (aligned?.nodeIds?.length === 0) tellUnseenWork(context, context.t('quickAlign.nothing'));
+  });
 }
 
 export function selectAll(context: VevaviContext): void {

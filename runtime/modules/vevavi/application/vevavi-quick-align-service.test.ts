@@ -105,7 +105,8 @@ it('tidies only the cards that are named, where they stand', () => {
   addCard('d', 5_400, 5_040);
   const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['c', 'd'] });
   const frame = frameOf(groupId);
-  expect(align(named(groupId)).movedNodeIds).toEqual(['d']);
+  // A frame drawn around a group has caught its cards, too.
+  expect(align(named(groupId, 'c', 'd')).movedNodeIds).toEqual(['d']);
   expect([placeOf('c'), placeOf('d'), frameOf(groupId)]).toEqual([[5_000, 5_000], [5_400, 5_000], frame]);
 });
 

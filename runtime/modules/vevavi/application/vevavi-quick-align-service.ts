@@ -78,7 +78,9 @@ export class VevaviQuickAlignService {
  */
 function partsOf(content: readonly VevaviNode[], { scope, nodeIds = [] }: VevaviLayoutOptions) {
   if (scope !== 'nodes') return { aligned: content, others: [] };
-  const named = new Set(nodeIds);
+  const given = new Set(nodeIds);
+  // A frame drawn around a group has caught its members, too.
+  const named = new Set(content.flatMap(({ id, groupId = '' }) => (given.has(id) && !given.has(groupId) ? id : [])));
   const isNamed = ({ id, groupId = '' }: VevaviNode) => named.has(id) || named.has(groupId);
   const aligned = content.filter((node) => isNamed(node) && !(named.size === 1 && node.kind === 'group'));
   const entered = new Set(aligned.map(({ groupId }) => groupId));

@@ -72,6 +72,17 @@ it.each<[string, Parameters<typeof moves>[0], Record<string, [number, number]>]>
     { b: [224, 0], b1: [224, 120] },
   ],
   [
+    'takes a note beside pictures for one of their row',
+    {
+      pictures: [
+        ['a', 0, 0],
+        ['b', 190, 0],
+      ],
+      notes: [['note', 380, 16]],
+    },
+    { note: [380, 0] },
+  ],
+  [
     'closes no gap in which another card stands',
     {
       pictures: [

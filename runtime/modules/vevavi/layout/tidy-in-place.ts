@@ -8,7 +8,7 @@ import { type VevaviLayoutInput, type VevaviLayoutResult, vevaviLayoutResult } f
 import { type LayoutAxes, layoutAxes, type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
 
-/** A card with the notes beside it, which keep their places towards it. */
+/** A card with the notes below and above it, which keep their places towards it. */
 interface Block extends Rectangle {
   cards: readonly VevaviCard[];
 }
@@ -67,7 +67,7 @@ function tidied(blocks: readonly Block[], isEven: boolean): Block[] {
   return inLines(columns, horizontal, isEven);
 }
 
-/** Each note goes with the card that it stands at, if it is near one. */
+/** Each note goes with the card that it stands below or above, if it is near one. Beside cards it is one of their row. */
 function withNotes(nodes: readonly VevaviNode[], cardOf: (node: VevaviNode) => VevaviCard): Block[] {
   const isNote = ({ kind }: VevaviNode) => kind === 'instruction';
   const parts = nodes.filter((node) => !isNote(node)).map((node) => [cardOf(node)]);
@@ -81,20 +81,11 @@ function withNotes(nodes: readonly VevaviNode[], cardOf: (node: VevaviNode) => V
   return parts.map((cards) => ({ ...boundsOf(cards), cards }));
 }
 
-/** How far a note is from the place right below a card, beside it or, less likely, above it. */
+/** How far a note is from the place right below a card or, less likely, above it. */
 function distanceOf(note: Rectangle, card: Rectangle): number {
-  const apart = ({ along, length }: LayoutAxes) =>
-    Math.min(
-      Math.abs(note[along] - card[along]),
-      Math.abs(note[along] + (note[length] - card[length]) / 2 - card[along]),
-    );
-  const [across, down] = [apart(horizontal), apart(vertical)];
-  return Math.min(
-    across + Math.abs(note.y - card.y - card.height),
-    across + 2 * Math.abs(card.y - note.y - note.height),
-    down + Math.abs(note.x - card.x - card.width),
-    down + Math.abs(card.x - note.x - note.width),
-  );
+  const across = Math.min(Math.abs(note.x - card.x), Math.abs(note.x + (note.width - card.width) / 2 - card.x));
+  const [below, above] = [note.y - card.y - card.height, card.y - note.y - note.height];
+  return across + Math.min(Math.abs(below), 2 * Math.abs(above));
 }
 
 /** Where cards stand one after the other, if only roughly: the axis of their only line. */
