@@ -22,6 +22,13 @@ export const materialFilterOptions: { readonly [Name in Filter]: readonly Filter
   sort: libraryChoices.sort.map((value) => ({ value, label: `material.sort.${value}` as const })),
 };
 
+/** Ends a search. The order stays, as it hides nothing. */
+export const noSearch = { query: undefined, kind: undefined, orientation: undefined, usage: undefined } as const;
+
+export function isSearched(view: MaterialLibraryOptions): boolean {
+  return conditionCount({ ...view, sort: undefined }) > 0;
+}
+
 /** How many wishes narrow or order the view. */
 export function conditionCount({ query, kind, orientation, usage, sort = 'recent' }: MaterialLibraryOptions): number {
   return [query, kind, orientation, usage, sort !== 'recent'].filter(Boolean).length;

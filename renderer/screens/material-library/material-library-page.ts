@@ -86,6 +86,14 @@ export function refreshMaterialLibraryPage(
   };
 }
 
+/** What a collection can take of these: materials of its own library alone. */
+export function membersFor(
+  { scopeId, manageable }: MaterialLibraryCollection,
+  items: readonly MaterialLibraryItem[],
+): MaterialLibraryItem[] {
+  return items.filter((item) => manageable && (item.scopeId === scopeId || item.otherScopeIds?.includes(scopeId)));
+}
+
 /** The collection that the runtime would take for the same: it keeps one for each library and name. */
 export function findMaterialCollectionByName(
   collections: MaterialLibraryCollection[],

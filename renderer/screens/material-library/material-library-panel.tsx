@@ -14,10 +14,10 @@ import { materialVersionsData, materialVersionsType } from '../../vevavi/context
 import { useMaterialLibraryState, useWindowParts } from '../../vevavi/context/window-parts.js';
 import { EmptyLibrary } from './empty-library.js';
 import { MaterialCollectionForm } from './material-collection-form.js';
-import { conditionCount } from './material-filter-options.js';
+import { conditionCount, isSearched, noSearch } from './material-filter-options.js';
 import { MaterialGrid } from './material-grid.js';
 import type { MaterialAction } from './material-library-item-card.js';
-import { materialItemKey } from './material-library-page.js';
+import { materialItemKey, membersFor } from './material-library-page.js';
 import { MaterialMenu, type OpenMaterialMenu } from './material-menu.js';
 import { MaterialSearchForm } from './material-search-form.js';
 import { MaterialSelectionBar } from './material-selection-bar.js';
@@ -56,16 +56,23 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   const [form, setForm] = useState<'search' | 'collection'>();
   const [collectionName, setCollectionName] = useState('');
   const [menu, setMenu] = useState<OpenMaterialMenu>();
+  const [carried, setCarried] = useState<readonly MaterialLibraryItem[]>([]);
   const libraryNames = useLibraryNames(page);
-  const toggleForm = (wanted: typeof form) => setForm(form === wanted ? undefined : wanted);
   const conditions = conditionCount(page);
+  // A search that holds is in sight, or most materials would seem to be lost.
+  const isSearching = form === 'search' || isSearched(page);
 
   const query = (change: MaterialLibraryOptions) => void library.changeView(change);
+  const endSearch = () => {
+    setForm(undefined);
+    if (isSearched(page)) query(noSearch);
+  };
   useEscapeKey((event) => {
     // The menu closes by itself, and so does whatever lies above the library.
     if (event.defaultPrevented || menu || isModalLayerOpen()) return;
-    if (form) setForm(undefined);
-    else selection.clear();
+    if (form === 'collection') setForm(undefined);
+    else if (selection.items.length > 0) selection.clear();
+    else if (isSearching) endSearch();
   });
 
   const createCollection = async (scopeId: string, name: string) => {
@@ -95,8 +102,11 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
         return void work.run(() => library.setFavorite([item], !item.favorite));
       case 'menu':
         return setMenu(menu?.item === item ? undefined : { item, place: action.place });
-      case 'drag':
-        return carry(action.data, selection.has(item) ? selection.items : [item]);
+      case 'drag': {
+        const items = selection.has(item) ? selection.items : [item];
+        setCarried(items);
+        return carry(action.data, items);
+      }
     }
   };
 
@@ -104,6 +114,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
     // biome-ignore lint/a11y/noStaticElementInteractions: files may be dropped anywhere in it.
     <div
       className="library artifact-library-panel"
+      onDragEnd={() => setCarried([])}
       onDragOver={(event) => {
         if (!event.dataTransfer.types.includes('Files')) return;
         event.preventDefault();
@@ -136,20 +147,22 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
             title={t('common.search')}
             className={conditions > 0 ? 'has-value' : ''}
             data-diagnostic-action="search-materials"
-            aria-expanded={form === 'search'}
-            onClick={() => toggleForm('search')}
+            aria-expanded={isSearching}
+            onClick={() => (isSearching ? endSearch() : setForm('search'))}
           />
         </div>
         <MaterialSources
           page={page}
           isNaming={form === 'collection'}
           onQuery={query}
-          onNewCollection={() => toggleForm('collection')}
+          onNewCollection={() => setForm(form === 'collection' ? undefined : 'collection')}
+          carried={carried}
+          onCollect={(collection, items) => void work.run(() => library.addToCollection(collection.id, items))}
         />
       </div>
 
       <section className="library__content" aria-label={t('material.content')}>
-        {form === 'search' && <MaterialSearchForm page={page} onQuery={query} />}
+        {isSearching && <MaterialSearchForm page={page} autoFocus={form === 'search'} onQuery={query} />}
         {form === 'collection' && (
           <MaterialCollectionForm
             page={page}
@@ -192,9 +205,9 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
           libraryNames={(items) => libraryNames(items.map(({ scopeId }) => scopeId))}
           onPut={() => void work.putOnVevavi(selection.items)}
           onFavorite={(items) => void work.run(() => library.setFavorite(items, true))}
-          onAddTo={({ id, scopeId }) => {
-            const members = selection.items.filter((item) => item.scopeId === scopeId);
-            void work.run(async () => (await library.addToCollection(id, members)) && selection.clear());
+          onAddTo={(collection) => {
+            const members = membersFor(collection, selection.items);
+            void work.run(async () => (await library.addToCollection(collection.id, members)) && selection.clear());
           }}
           onRemove={(removable) => void work.remove(removable)}
           onClear={selection.clear}

@@ -250,6 +250,53 @@ test('search and filters narrow the view, and can be taken back at once', async 
   expect(text()).not.toContain('Reset');
 });
 
+test('a search is in sight as long as it holds, and "All assets" ends it', async () => {
+  const { user, names } = await openLibrary(cats.map((name) => material(name)));
+  const field = () => document.querySelector<HTMLInputElement>('.library__search input')?.value;
+  await user.press('Search');
+  await user.write('Search assets', 'Bo');
+  await user.submit();
+  await settle();
+  await user.press('Materials');
+  await settle();
+  await user.press('Materials');
+  await settle();
+  expect([names(), field()]).toEqual([['Bo'], 'Bo']);
+  await user.press('All assets');
+  await settle();
+  expect([names(), field()]).toEqual([cats, undefined]);
+});
+
+test('a collection takes the materials of its library that are dropped on it', async () => {
+  const { user, cards, container, names } = await openLibrary([
+    ...cats.map((name) => material(name)),
+    material('Far', { scopeId: 'library-elsewhere' }),
+  ]);
+  await user.press('New collection');
+  await user.write('Collection name', 'Quiet');
+  await user.submit();
+  await settle();
+  await user.press('All assets');
+  await settle();
+  const collection = () => [...container.querySelectorAll<HTMLElement>('.material-source')].at(-1)!;
+  const dataTransfer = { types: [], files: [], setData() {} };
+  const send = (target: Element, type: string) =>
+    act(async () => {
+      const event = Object.assign(new Event(type, { bubbles: true, cancelable: true }), { dataTransfer });
+      target.dispatchEvent(event);
+    });
+  for (const index of [1, 5]) {
+    await send(cards()[index]!, 'dragstart');
+    await send(collection(), 'drop');
+    await send(cards()[index]!, 'dragend');
+    await settle();
+    expect(container.querySelector('.stage__library.is-aside')).toBeNull();
+  }
+  await act(async () => collection().click());
+  await settle();
+  expect(names()).toEqual(['Bo']);
+});
+
 test('keys select materials, remove them and bring them back, and a search needs none', async () => {
   const { user, names, selected } = await openLibrary(cats.map((name) => material(name)));
   const press = (init: KeyboardEventInit) =>

@@ -4,7 +4,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon } from '../../app/ui/icon.js';
 import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
-import { conditionCount, type FilterOption, materialFilterOptions } from './material-filter-options.js';
+import { conditionCount, type FilterOption, materialFilterOptions, noSearch } from './material-filter-options.js';
 
 const longestQuery = 120;
 /** After a pause of this length the library shows what was written so far. */
@@ -12,9 +12,12 @@ const writingPauseMs = 250;
 
 export function MaterialSearchForm({
   page,
+  autoFocus,
   onQuery,
 }: {
   page: MaterialLibraryPage;
+  /** The user has just opened the search, to write in it. */
+  autoFocus: boolean;
   onQuery(change: MaterialLibraryOptions): void;
 }): ReactNode {
   const { t } = useLocale();
@@ -40,7 +43,7 @@ export function MaterialSearchForm({
   }, [text, isSearched]);
   const reset = () => {
     setWritten({ ...written, text: '', asked: '' });
-    onQuery({ query: undefined, kind: undefined, orientation: undefined, usage: undefined, sort: 'recent' });
+    onQuery({ ...noSearch, sort: 'recent' });
   };
   return (
     <form
@@ -57,7 +60,7 @@ export function MaterialSearchForm({
           <input
             className="input"
             // biome-ignore lint/a11y/noAutofocus: who opens the search wants to write.
-            autoFocus
+            autoFocus={autoFocus}
             aria-label={t('material.searchForm')}
             placeholder={t('material.searchPlaceholder')}
             maxLength={longestQuery}

@@ -3,6 +3,7 @@ import type { MaterialLibraryCollection, MaterialLibraryItem } from '../../../sh
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import { membersFor } from './material-library-page.js';
 
 /** What can be done with all selected materials at once. */
 export function MaterialSelectionBar({
@@ -33,10 +34,7 @@ export function MaterialSelectionBar({
   const { t } = useLocale();
   const [chosenId, setChosenId] = useState('');
   useEffect(() => () => void claimFocus(findPlaceOnSheet), []);
-  // A collection holds materials of its own library alone.
-  const fitting = collections.filter(
-    (collection) => collection.manageable && items.some(({ scopeId }) => scopeId === collection.scopeId),
-  );
+  const fitting = collections.filter((collection) => membersFor(collection, items).length > 0);
   const chosen = fitting.find(({ id }) => id === chosenId);
   const changeable = items.filter(({ deletable }) => deletable);
   const isReadOnly = changeable.length === 0;

@@ -1,6 +1,7 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import type {
   MaterialLibraryCollection,
+  MaterialLibraryItem,
   MaterialLibraryOptions,
   MaterialLibraryPage,
   MaterialLibraryScope,
@@ -9,20 +10,27 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { shownProjectName } from '../../app/locale/sample-names.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import { noSearch } from './material-filter-options.js';
+import { membersFor } from './material-library-page.js';
 import { useScopeName } from './use-scope-name.js';
 
 /** Where to look: in everything, the favourites, one library or one collection. */
 export function MaterialSources({
   page,
   isNaming,
+  carried,
   onQuery,
   onNewCollection,
+  onCollect,
 }: {
   page: MaterialLibraryPage;
   /** True while the user names a new collection. */
   isNaming: boolean;
+  /** The materials that the user is dragging. */
+  carried: readonly MaterialLibraryItem[];
   onQuery(change: MaterialLibraryOptions): void;
   onNewCollection(): void;
+  onCollect(collection: MaterialLibraryCollection, items: MaterialLibraryItem[]): void;
 }): ReactNode {
   const { t } = useLocale();
   const scopeName = useScopeName();
@@ -35,7 +43,7 @@ export function MaterialSources({
         icon="library"
         name={t('material.allAssets')}
         active={!scopeId && !collectionId && !favoriteOnly}
-        onSelect={() => show({})}
+        onSelect={() => show(noSearch)}
       />
       <Source
         icon="favorite"
@@ -67,6 +75,7 @@ export function MaterialSources({
       {page.collections.map((collection) => {
         // Those of other projects can be looked at, and their libraries cannot.
         const scope = page.scopes.find(({ id }) => id === collection.scopeId);
+        const members = membersFor(collection, carried);
         return (
           <CollectionSource
             key={collection.id}
@@ -74,6 +83,7 @@ export function MaterialSources({
             scope={scope}
             active={!favoriteOnly && collectionId === collection.id}
             onSelect={() => show({ scopeId: scope?.id, collectionId: collection.id })}
+            onDrop={members.length > 0 ? () => onCollect(collection, members) : undefined}
           />
         );
       })}
@@ -86,11 +96,13 @@ function CollectionSource({
   scope,
   active,
   onSelect,
+  onDrop,
 }: {
   collection: MaterialLibraryCollection;
   scope?: MaterialLibraryScope;
   active: boolean;
   onSelect(): void;
+  onDrop?(): void;
 }): ReactNode {
   const { t } = useLocale();
   const scopeName = useScopeName();
@@ -105,6 +117,7 @@ function CollectionSource({
       tip={t('material.collectionTitle', { scope: of('material.scopeTitlePrefix'), count })}
       active={active}
       onSelect={onSelect}
+      onDrop={onDrop}
     />
   );
 }
@@ -116,6 +129,7 @@ function Source({
   tip = name,
   active,
   onSelect,
+  onDrop,
 }: {
   icon: IconName;
   name: string;
@@ -123,15 +137,29 @@ function Source({
   tip?: string;
   active: boolean;
   onSelect(): void;
+  /** Only while materials are dragged that it takes. */
+  onDrop?(): void;
 }): ReactNode {
+  const [isTarget, setTarget] = useState(false);
   return (
     <button
       type="button"
-      className={`material-source ${active ? 'is-active' : ''}`}
+      className={`material-source ${active ? 'is-active' : ''} ${onDrop && isTarget ? 'is-target' : ''}`}
       aria-current={active ? 'page' : undefined}
       aria-label={label}
       title={tip}
       onClick={onSelect}
+      onDragEnter={() => setTarget(true)}
+      onDragOver={(event) => {
+        if (!onDrop) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'copy';
+      }}
+      onDragLeave={() => setTarget(false)}
+      onDrop={() => {
+        setTarget(false);
+        onDrop?.();
+      }}
     >
       <Icon name={icon} />
       <span className="cut">{name}</span>

@@ -19,12 +19,12 @@ import { VevaviToolBar } from './vevavi-tool-bar.js';
 
 /**
  * The canvas with what floats over it. While the material library is open the canvas lies hidden below it, so that it
- * keeps its view and selection. It shows while a material is dragged, to be dropped on it.
+ * keeps its view and selection. It shows once a material is dragged out of the library, to be dropped on it.
  */
 export function VevaviStage({ context }: { context: VevaviContext }): ReactNode {
   const libraryOpen = useMaterialLibraryState((state) => state.libraryOpen);
-  const [isDragging, setDragging] = useState(false);
-  const isCovered = libraryOpen && !isDragging;
+  const [isAside, setAside] = useState(false);
+  const isCovered = libraryOpen && !isAside;
   const strayClicks = useStrayClicks();
   useAwayFolder(context);
   useEffect(() => {
@@ -38,7 +38,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
       {...strayClicks}
       onMouseDown={leaveFocusOnVevavi}
       // There is none during a drag: this one has ended, even if the material that was dragged has left the page.
-      onPointerMove={isDragging ? () => setDragging(false) : undefined}
+      onPointerMove={isAside ? () => setAside(false) : undefined}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: things may be dropped wherever the canvas shows. */}
       <div
@@ -55,12 +55,12 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
       {libraryOpen ? (
         // biome-ignore lint/a11y/noStaticElementInteractions: it only hears of the materials in it.
         <div
-          className={`stage__library ${isDragging ? 'is-aside' : ''}`}
-          onDragStart={({ dataTransfer }) => {
-            // The browser gives up a drag whose source changes at once.
-            if (dataTransfer.types.includes(materialVersionsType)) setTimeout(() => setDragging(true));
+          className={`stage__library ${isAside ? 'is-aside' : ''}`}
+          onDragLeave={({ dataTransfer, currentTarget, relatedTarget }) => {
+            const hasLeft = relatedTarget instanceof Node && !currentTarget.contains(relatedTarget);
+            if (hasLeft && dataTransfer.types.includes(materialVersionsType)) setAside(true);
           }}
-          onDragEnd={() => setDragging(false)}
+          onDragEnd={() => setAside(false)}
         >
           <MaterialLibraryScreen />
         </div>
