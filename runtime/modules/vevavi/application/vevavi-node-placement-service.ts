@@ -213,17 +213,18 @@ export class VevaviNodePlacementService {
     const first = canvas.cards.find(({ id }) => id === firstNodeId);
     // Out of its group it would not go by itself.
     if (!first || (index === 0 && first.groupId)) return first && cornerOf(nodes.find(({ id }) => id === firstNodeId)!);
-    const pieceCorners = pieceCards(pieces);
-    const [firstCard, card] = [pieceCorners[0]!, pieceCorners[index]!];
-    const cards = canvas.cards.filter(({ id }) => index > 0 || id !== firstNodeId);
-    const taken = new RectangleGrid([...cards, ...groupFrames(nodes)], placementGap);
-    const findPlace = (place: Point, size: Size) => nearestFreePosition(place, size, taken, placementGap);
-    const corner = { x: first.x - firstCard.x, y: first.y - firstCard.y };
-    if (index > 0) return findPlace({ x: corner.x + card.x, y: corner.y + card.y }, card);
-    const block = boundsOf(pieceCorners);
-    const seen = this.#findInSight({ ...canvas, cards }, { places: [corner], card: block, near: [first] });
-    const { x, y } = seen ?? findPlace(corner, block);
-    return { x: x + firstCard.x, y: y + firstCard.y };
+    const corners = pieceCards(pieces);
+    const lying = movedTo({ x: first.x - corners[0]!.x, y: first.y - corners[0]!.y }, corners);
+    const others = { ...canvas, cards: canvas.cards.filter(({ id }) => index > 0 || id !== firstNodeId) };
+    const view = this.#sights.get(canvas.vevaviId)?.visibleBounds;
+    const around = {
+      taken: [...shownCards(others), ...groupFrames(nodes.filter(({ id }) => id !== first.groupId))],
+      view: view && overlapOf(first, view) > 0 ? view : undefined,
+    };
+    if (index > 0) return inWhole(placesAtHand([[lying[index]!]], around)[0]!);
+    const block = boundsOf(lying);
+    const place = this.#findBeside(others, { places: [block], card: { ...block, isByUser: true }, near: [first] });
+    return inWhole((place ? movedTo(place, lying) : placesAtHand([lying], around))[0]!);
   }
 
   #open(sessionOrVevaviId: string): Canvas {
