@@ -136,7 +136,7 @@ export class AssetImport {
     pushToWindows([this.#dependencies.windows.mainWindow], 'desktop:assetImport.left', fileCount);
   }
 
-  /** A picture that the page has drawn, next to the cards from which it was made. */
+  /** The mask that the user has painted over a picture, next to that. */
   async importGeneratedImage(input: {
     sessionId: unknown;
     name: unknown;
@@ -156,7 +156,7 @@ export class AssetImport {
       addLocalAssets([path], (pictures) => {
         audience.assertUnchanged('Session or window grant changed during generated-image import');
         const assets = pictures.map((asset) => ({ ...asset, name }));
-        return runtime.invoke({ type: 'asset.addMany', sessionId, assets, sourceNodeIds });
+        return runtime.invoke({ type: 'asset.addMany', sessionId, assets, sourceNodeIds, isMask: true });
       }),
     );
   }

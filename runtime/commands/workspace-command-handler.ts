@@ -159,7 +159,7 @@ function libraryActions({ services }: WorkspaceCommandDependencies) {
     'material.library.restore': ({ sessionId, scopeId, assetId }) => {
       assetFabric.restoreCatalogEntry(sessionId, scopeId, assetId);
     },
-    'asset.addMany': async ({ sessionId, assets, destination, sourceNodeIds, position }) => {
+    'asset.addMany': async ({ sessionId, assets, destination, ...place }) => {
       if (destination === 'library') {
         const listed = await vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, assets);
         const versionIds = listed.map(({ versionId }) => versionId);
@@ -167,7 +167,7 @@ function libraryActions({ services }: WorkspaceCommandDependencies) {
         return;
       }
       const add = (files: readonly ImportedAsset[]) =>
-        vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets: files, sourceNodeIds, position });
+        vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets: files, ...place });
       const { folder } = services.projectWorkspaceQueries.get(sessionId);
       if (!folder) {
         // Nobody else keeps them for a project of an early release, and a picture from the clipboard is gone in a moment.

@@ -73,5 +73,6 @@ export const libraryCommands = {
     destination: optional(oneOf('vevavi', 'library')),
     sourceNodeIds: optional(list(anyText)),
     position: optional(record({ x: coordinate, y: coordinate })),
+    isMask: optional(flag),
   }),
 } as const;

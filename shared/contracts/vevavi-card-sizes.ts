@@ -20,6 +20,12 @@ export const VEVAVI_ASSET_RESIZE_BOUNDS: Readonly<VevaviResizeBounds> = Object.f
   ...VEVAVI_NODE_RESIZE_BOUNDS,
   minWidth: Math.floor(Math.sqrt(SINGLE_ASSET_VISUAL_AREA * narrowestAspectRatio)),
 });
+/** A mask only serves the order for which it was painted. */
+export const VEVAVI_MASK_RESIZE_BOUNDS: Readonly<VevaviResizeBounds> = Object.freeze({
+  ...VEVAVI_NODE_RESIZE_BOUNDS,
+  minWidth: 32,
+  minHeight: 32,
+});
 /** What is written may be a label on a picture: one line high, and as wide as a short word. */
 export const VEVAVI_TEXT_RESIZE_BOUNDS: Readonly<VevaviResizeBounds> = Object.freeze({
   ...VEVAVI_NODE_RESIZE_BOUNDS,

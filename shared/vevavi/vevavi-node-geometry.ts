@@ -5,6 +5,7 @@ import {
   SINGLE_ASSET_VISUAL_AREA,
   VEVAVI_ASSET_RESIZE_BOUNDS,
   VEVAVI_GROUP_RESIZE_BOUNDS,
+  VEVAVI_MASK_RESIZE_BOUNDS,
   VEVAVI_NODE_RESIZE_BOUNDS,
   VEVAVI_TEXT_RESIZE_BOUNDS,
   type VevaviResizeBounds,
@@ -163,7 +164,20 @@ export function vevaviNodeResizeBounds({
 }: Pick<VevaviNode, 'kind' | 'data'>): Readonly<VevaviResizeBounds> {
   if (kind === 'group') return VEVAVI_GROUP_RESIZE_BOUNDS;
   if (kind === 'instruction' || !data.items?.length) return VEVAVI_TEXT_RESIZE_BOUNDS;
-  return VEVAVI_ASSET_RESIZE_BOUNDS;
+  return isMaskCard({ data }) ? VEVAVI_MASK_RESIZE_BOUNDS : VEVAVI_ASSET_RESIZE_BOUNDS;
+}
+
+const maskEyebrow = 'MASK';
+
+export const isMaskCard = ({ data }: Pick<VevaviNode, 'data'>): boolean => data.eyebrow === maskEyebrow;
+
+/** What makes the card of a mask as small as it can be, in the shape of its picture. */
+export function maskNodeData(mask: VevaviAssetSize) {
+  const ratio = vevaviItemAspectRatio(mask) ?? 1;
+  const { minWidth, minHeight } = VEVAVI_MASK_RESIZE_BOUNDS;
+  const width = Math.round(minWidth * Math.max(1, ratio));
+  const height = Math.round(minHeight / Math.min(1, ratio));
+  return { eyebrow: maskEyebrow, width, height, resizeMode: 'free' } as const;
 }
 
 /**

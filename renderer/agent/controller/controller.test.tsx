@@ -264,7 +264,7 @@ test('a painted mask becomes a card beside its picture, and the agent gets both,
   expect(sent).toMatchObject([
     { type: 'agent.run', prompt: maskEditPrompt('A cup', inEnglish), selectedNodeIds, generationMode: 'automatic' },
   ]);
-  expect(view.getState()).toMatchObject({ vevaviMask: null, referenceGeneration: null, selectedNodeIds });
+  expect(view.getState()).toMatchObject({ vevaviMask: null, referenceGeneration: null, selectedNodeIds: ['jar'] });
   expect(replica.getState().error).toBeNull();
 });
 

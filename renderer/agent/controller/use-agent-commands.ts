@@ -49,7 +49,6 @@ function agentCommands(window: MainWindow): AgentCommands {
   /** What the user has started in a dialog. Where it cannot be sent, the dialog of references has it all again. */
   const generateFrom = async (references: ReferenceGeneration, prompt: string): Promise<boolean> => {
     const { sourceNodeIds: selectedNodeIds } = references;
-    view.selectNodes(selectedNodeIds);
     const sent = await commands.sendPrompt({ prompt, selectedNodeIds, generationMode: 'automatic' });
     if (!sent && !view.getState().referenceGeneration) view.update({ referenceGeneration: references });
     return sent;
@@ -67,6 +66,7 @@ function agentCommands(window: MainWindow): AgentCommands {
         return false;
       }
       view.update({ referenceGeneration: null });
+      view.selectNodes(sourceNodeIds);
       const references = { sourceNodeIds, initialPrompt: request.prompt };
       return generateFrom(references, referenceGenerationPrompt(request, wording.t));
     },
@@ -115,6 +115,7 @@ function agentCommands(window: MainWindow): AgentCommands {
       if (!maskNodeId) return false;
       view.update({ vevaviMask: null });
       const initialPrompt = maskEditPrompt(prompt, t);
+      view.selectNodes([sourceNodeId]);
       void generateFrom({ sourceNodeIds: [sourceNodeId, maskNodeId], initialPrompt }, initialPrompt);
       return true;
     },

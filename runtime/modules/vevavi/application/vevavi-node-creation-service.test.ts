@@ -125,6 +125,26 @@ describe('imported files', () => {
     expect(shown()).toEqual(stored());
   });
 
+  it('that are a mask stand small between their picture and what is made with both, and go with that', () => {
+    const { addNodes, creations, sessionId, node, shown, undoReasons, revisions } = openVevaviContent();
+    addNodes({ id: 'photo', kind: 'source' });
+    const photo = node('photo');
+    const input = { sessionId, assets: [image('mask')], sourceNodeIds: ['photo'], isMask: true };
+    const mask = node(creations.addImportedAssets(input)!);
+    const draft = () =>
+      creations.addDraft({ sessionOrVevaviId: sessionId, sourceNodeIds: ['photo', mask.id], requestedKind: 'image' });
+    const made = node(draft());
+    expect(mask.data).toMatchObject({ width: 32, height: 32 });
+    expect(mask.position.x).toBeGreaterThan(photo.position.x);
+    expect(made.position.x).toBeGreaterThan(mask.position.x + 32);
+    expect(undoReasons()).toHaveLength(1);
+    // Another one made with the same mask is a step of its own.
+    draft();
+    expect(undoReasons()).toHaveLength(2);
+    for (let count = 0; count < 2; count += 1) revisions.restoreLatest(sessionId, 'undo');
+    expect(shown().nodes.map(({ id }) => id)).toEqual(['photo']);
+  });
+
   it('stand beside their sources, or else where any new card would', () => {
     const { addNodes, creations, sessionId, node } = openVevaviContent();
     addNodes({ id: 'a' });

@@ -1,15 +1,21 @@
 import { setImmediate as turnForOthers } from 'node:timers/promises';
 import { forEachAtOnce } from '../../../../platform/for-each-at-once.js';
 import type { ArtifactItem, AssetRef } from '../../../../shared/contracts/assets.js';
-import type { Point } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import { isRequestedKind } from '../../../../shared/contracts/requested-kinds.js';
-import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
+import type {
+  VevaviNode,
+  VevaviNodeData,
+  VevaviNodeDraft,
+  VevaviNodeKind,
+} from '../../../../shared/contracts/vevavi.js';
 import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persisted-workspace-copy.js';
 import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
+import { isMaskCard, maskNodeData } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { assetArrangements, type PlacesAtHand } from '../layout/places-at-hand.js';
-import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
+import { estimateVevaviNodeSize, resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileJournal } from '../ports/vevavi-file-binding.js';
@@ -40,6 +46,8 @@ export interface ImportedAssetsInput {
   assets: readonly ImportedAsset[];
   sourceNodeIds?: readonly string[];
   position?: Point;
+  /** Given when the user has painted it over the picture of its source. */
+  isMask?: boolean;
 }
 
 export interface VevaviNodeCreationServiceDependencies {
@@ -97,6 +105,7 @@ interface VevaviCreation {
   /** Inserts nodes that have their files from the beginning, so that each row is written once. */
   insertWithFiles?: (nodes: readonly VevaviDocumentNode[], fileJournal: VevaviFileJournal) => void;
   isNeverRepeated?: boolean;
+  undoneWith?: string;
 }
 
 /** Puts new cards on a canvas. */
@@ -135,11 +144,13 @@ export class VevaviNodeCreationService {
     const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
     const id = createId();
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, input.sourceNodeIds);
-    const card = { ...roomFor(kind, data), isByUser: input.isByUser };
+    const card = roomFor(kind, data, input.isByUser);
+    const masks = this.#deps.documents.findNodeRecords(vevaviId, sourceNodeIds).filter(isMaskCard);
+    const besideIds = sourceNodeIds.filter((sourceId) => masks.every(({ id }) => id !== sourceId));
     const { places, groupId } =
       input.position && card.isByUser
         ? host.vevaviPlacesAtHand(vevaviId, [[{ ...card, ...input.position }]])
-        : { places: [input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds, card)] };
+        : { places: [input.position ?? host.nextVevaviNodePosition(vevaviId, besideIds, card)] };
     const bindFiles = (fileJournal: VevaviFileJournal) => {
       const content = textFileContent(data);
       host.bindInstructionFile({
@@ -157,6 +168,7 @@ export class VevaviNodeCreationService {
       nodes: () => [{ id, kind, ...places[0]!, data }],
       groupId,
       sourcesOf: () => sourceNodeIds,
+      undoneWith: this.#stepOf(vevaviId, masks[0]),
       // A draft gets its file once it has content.
       ...(kind === 'instruction' && data.draft === undefined && { bindFiles }),
     });
@@ -173,28 +185,39 @@ export class VevaviNodeCreationService {
     assets: givenAssets,
     sourceNodeIds: givenSourceNodeIds = [],
     position,
+    isMask,
   }: ImportedAssetsInput): { nodeIds: string[] } {
     if (givenAssets.length === 0) return { nodeIds: [] };
     const { createId, host } = this.#deps;
     const assets = givenAssets.map(host.withMediaSize);
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
-    const arrangements = assetArrangements(assets, position);
-    const { places, groupId }: PlacesAtHand = position
+    const masks = isMask ? assets.map(maskNodeData) : [];
+    const arrangements = isMask
+      ? [masks.map((mask) => this.#closeTo(vevaviId, sourceNodeIds[0]!, mask))]
+      : assetArrangements(assets, position);
+    const isPlaced = position !== undefined || isMask;
+    const { places, groupId }: PlacesAtHand = isPlaced
       ? host.vevaviPlacesAtHand(vevaviId, arrangements)
       : { places: host.nextVevaviPlacesTogether(vevaviId, arrangements, sourceNodeIds) };
     const dataOf = importedNodeData(host);
     const items = new Map<string, ArtifactItem>();
+    const ids = assets.map(createId);
     const creation: VevaviCreation = {
       vevaviId,
       reason: host.copy('vevavi.reason.importLocalAsset'),
       nodes: () =>
         assets.map((asset, index) => {
-          const nodeId = createId();
+          const nodeId = ids[index]!;
           const item = host.recordImportedArtifact({ sessionId, nodeId, asset, sourceNodeIds });
           if (item.assetRef) host.markVersionUsed(sessionId, item.assetRef.versionId);
           items.set(nodeId, item);
-          return { id: nodeId, kind: 'source', ...places[index]!, data: dataOf(asset.name, item) };
+          return {
+            id: nodeId,
+            kind: 'source',
+            ...places[index]!,
+            data: { ...dataOf(asset.name, item), ...masks[index] },
+          };
         }),
       groupId,
       sourcesOf: () => sourceNodeIds,
@@ -203,6 +226,7 @@ export class VevaviNodeCreationService {
         host.insertImportedNodes({ sessionId, cards, sourceNodeIds, fileJournal });
       },
       isNeverRepeated: true,
+      ...(isMask && { undoneWith: stepOfMask(ids[0]!) }),
     };
     const nodeIds = host.listTogether(() => this.#commitCreation(creation));
     host.addSystemEvent(sessionId, host.localAssetsCopiedNotice(assets.length));
@@ -290,6 +314,21 @@ export class VevaviNodeCreationService {
     return { places: [host.nextVevaviNodePosition(vevaviId, materials[0]!.sourceNodeIds, sizes[0])] };
   }
 
+  /** Beside the card, at half its height: the line between them is short and straight. */
+  #closeTo(vevaviId: string, nodeId: string, { width, height }: Size): Rectangle {
+    const { documents, host } = this.#deps;
+    const node = documents.findNodeRecord(vevaviId, nodeId)!;
+    const size = resolveVevaviNodeSize(node, host.measuredVevaviNodeSizes(vevaviId, [node]));
+    const { x, y } = node.position;
+    return { x: x + size.width + gapBesideMask, y: y + (size.height - height) / 2, width, height };
+  }
+
+  /** The first card that is made with a mask comes and goes with it. */
+  #stepOf(vevaviId: string, mask?: VevaviNode): string | undefined {
+    const isNew = mask && this.#deps.documents.listDocumentEdges(vevaviId).every(({ source }) => source !== mask.id);
+    return isNew ? stepOfMask(mask.id) : undefined;
+  }
+
   /** Answers the ids in the order of the nodes. */
   #commitCreation({
     vevaviId,
@@ -300,6 +339,7 @@ export class VevaviNodeCreationService {
     bindFiles,
     insertWithFiles,
     isNeverRepeated,
+    undoneWith,
   }: VevaviCreation): string[] {
     const { documents, mutateVevavi, createId } = this.#deps;
     const { plan } = mutateVevavi({
@@ -307,6 +347,7 @@ export class VevaviNodeCreationService {
       plan: (document, { nodes: active }) => document.createNodes(nodesWithinVevavi(nodes(), active)),
       reason,
       isNeverRepeated,
+      undoneWith,
       write: (plan, { before, fileJournal }) => {
         const edges = documents.listDocumentEdges(vevaviId);
         insertWithFiles?.(plan.nodes, fileJournal);
@@ -335,17 +376,21 @@ export class VevaviNodeCreationService {
 
 const idOf = ({ id }: VevaviDocumentNode) => id;
 
+/** A mask stands between the card and what is made from both. */
+const gapBesideMask = 8;
+const stepOfMask = (nodeId: string) => `mask:${nodeId}`;
+
 const copiesAtOnce = 4;
 
 /** Each such group is one write to the disk, and short enough that nobody notices it. */
 const listedAtOnce = 50;
 
-/** What a new card takes. A note becomes wider when somebody writes in it. */
-function roomFor(kind: VevaviNodeKind, data: VevaviNodeData): NewCard {
-  const size = estimateVevaviNodeSize({ kind, data });
+/** What a new card takes. A note becomes wider when somebody writes in it. The prompt of a draft opens for its user alone. */
+function roomFor(kind: VevaviNodeKind, data: VevaviNodeData, isByUser?: boolean): NewCard {
+  const size = { ...estimateVevaviNodeSize({ kind, data }), isByUser };
   const { draft } = data;
   if (!draft || draft.imageTransform || draft.apiTool) return size;
-  if (draft.requestedKind !== 'text') return { ...size, hasPrompt: true };
+  if (draft.requestedKind !== 'text') return { ...size, hasPrompt: isByUser };
   return { ...size, width: estimateVevaviNodeSize({ kind, data: { title: '' } }).width };
 }
 
