@@ -57,7 +57,7 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
       card: at(300, 340, 85, 47),
       others: [at(8, 90, 290, 650), at(300, 392, 350, 348), at(300, 90, 350, 268)],
     },
-    { x: 657, y: 403.5 },
+    { x: 657, y: 343.5 },
   ],
   [
     'at the lower edge where there is no room near its card either',

@@ -158,7 +158,8 @@ export function placeBar(wish: BarPlace): Point & { at: Standing } {
       return (hidesMiddle(place, { others }) ? 200 : 100) + (at.of === 'stage' ? 0 : 50) + hidden + way / 100;
     }
     if (at.of !== 'card') return way + (at.of === 'tools' ? 1 : 3);
-    if (!isAtCard(at)) return way + 2;
+    // Near its card it may stand on any side.
+    if (!isAtCard(at)) return 2 + (at.distance + Math.abs(at.aside ?? 0) / 2) / 1_000;
     // A prompt that could not open here stands rather beside the tools.
     const opened = { ...openedPrompt, ...pointOf(at, { ...wish, bar: openedPrompt }) };
     return way + (side === 'bottom' && isOverOwn(opened, wish) ? 1.1 : 0);
