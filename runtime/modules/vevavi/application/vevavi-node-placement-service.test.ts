@@ -200,6 +200,8 @@ it('puts copies at the hand, or beside their originals for who has not moved it 
   };
   expect(paste('a', { x: 700, y: 500 })).toEqual([550, 450, undefined]);
   expect(paste('elsewhere', { x: 200, y: 130 })).toEqual([50, expect.any(Number), 'group']);
+  const large = { width: 500, height: 100, originalIds: [], hand: { x: 200, y: 130 }, isGroup: false };
+  expect(placement.forCopies(sessionId, large).groupId).toBeUndefined();
   expect(paste('a', { x: 200, y: 130 })).toEqual([428, 80, undefined]);
   expect(paste('a')).toEqual([428, 80, undefined]);
   expect(paste('group', { x: 200, y: 20 })).toEqual([464, 0, undefined]);

@@ -9,7 +9,13 @@ import { farthestCoordinate, firstPlace, positionWithinVevavi, wholeCoordinate }
 import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
 import { cardsInLines, type LineGaps } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
-import { type Arrangement, type PastedCards, type PlacesAtHand, placesAtHand } from '../layout/places-at-hand.js';
+import {
+  type Arrangement,
+  fitsInto,
+  type PastedCards,
+  type PlacesAtHand,
+  placesAtHand,
+} from '../layout/places-at-hand.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { boundsOf, commonOf, grownBy, movedTo, overlapOf } from '../layout/rectangles.js';
 import { nearestFreePosition, placementGap, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
@@ -171,13 +177,18 @@ export class VevaviNodePlacementService {
 
   /**
    * Finds places for cards that the user puts on the canvas, given as they can lie around the hand. An open group under the
-   * hand takes them in, but no other group.
+   * hand takes them in, but no other group. For copies, none grows.
    */
-  atHand(sessionOrVevaviId: string, arrangements: readonly Arrangement[], isGroup = false): PlacesAtHand {
+  atHand(
+    sessionOrVevaviId: string,
+    arrangements: readonly Arrangement[],
+    copies?: Pick<PastedCards, 'isGroup'>,
+  ): PlacesAtHand {
     const canvas = this.#open(sessionOrVevaviId);
-    const { x, y, width, height } = boundsOf(arrangements[0]!);
-    const hand = { x: x + width / 2, y: y + height / 2 };
-    const group = isGroup ? undefined : openGroups(canvas.nodes).findLast((group) => lies(hand, groupBounds(group)));
+    const block = boundsOf(arrangements[0]!);
+    const hand = { x: block.x + block.width / 2, y: block.y + block.height / 2 };
+    const takesIn = (group: VevaviDocumentNode) => !copies || (!copies.isGroup && fitsInto(roomInGroup(group), block));
+    const group = openGroups(canvas.nodes).findLast((group) => lies(hand, groupBounds(group)) && takesIn(group));
     const { visibleBounds: view, zoom = 1 } = this.#sights.get(canvas.vevaviId) ?? {};
     const places = placesAtHand(arrangements, {
       taken: [...shownCards(canvas), ...groupFrames(canvas.nodes.filter((node) => node !== group))],
@@ -198,7 +209,7 @@ export class VevaviNodePlacementService {
     ];
     if (hand && !originals.some((original) => lies(hand, original))) {
       const card = { x: hand.x - width / 2, y: hand.y - height / 2, width, height };
-      return this.atHand(sessionOrVevaviId, [[card]], isGroup);
+      return this.atHand(sessionOrVevaviId, [[card]], { isGroup });
     }
     const card = { width, height, isByUser: true };
     const places = originals.length > 0 ? sidesOf(originals, card) : [inReadingOrder(canvas.cards)];

@@ -60,12 +60,12 @@ export function placesAtHand(arrangements: readonly Arrangement[], { taken, view
   const hidesNone = (card: Rectangle) =>
     others.overlapping(card).every((other) => overlapOf(other, card) <= (1 - leastSeen) * other.width * other.height);
   const areas = [room && view ? commonOf(room, view) : room, view];
-  const area = areas.find((area) => area && arrangements.some((cards) => isWithin(area, boundsOf(cards))));
+  const area = areas.find((area) => area && arrangements.some((cards) => fitsInto(area, boundsOf(cards))));
   const near = (isRight: (card: Rectangle) => boolean) => nearest(arrangements, area, isRight);
   return near(isFree) ?? near(hidesNone) ?? near(() => true)!;
 }
 
-const isWithin = (area: Rectangle, { width, height }: Rectangle) => width <= area.width && height <= area.height;
+export const fitsInto = (area: Rectangle, { width, height }: Size) => width <= area.width && height <= area.height;
 
 /** Steps in parts of the cards' size, the shortest first. */
 const steps = Array.from({ length: 17 * 17 }, (_, at) => ({
@@ -82,7 +82,7 @@ function nearest(
   let least = Infinity;
   for (const cards of arrangements) {
     const block = boundsOf(cards);
-    if (area && !isWithin(area, block)) continue;
+    if (area && !fitsInto(area, block)) continue;
     const within = (place: Point) => (area ? nearestWithin(area, { ...block, ...place }) : place);
     const start = within(block);
     for (const step of steps) {
