@@ -81,9 +81,10 @@ function countingActions({ services }: VevaviCommandDependencies) {
     'vevavi.redo': ({ sessionId }) => void revisions.restoreLatest(sessionId, 'redo'),
     'vevavi.history.restore': ({ sessionId, revisionId, direction }) =>
       void revisions.restoreHistoryRevision(sessionId, revisionId, direction),
-    'vevavi.transfer.import': async ({ sessionId, document }) => ({
-      nodeIds: (await vevaviTransfers.importDocument(sessionId, document)).importedNodeIds,
-    }),
+    async 'vevavi.transfer.import'({ sessionId, document }) {
+      const { importedNodeIds, missingFileCount } = await vevaviTransfers.importDocument(sessionId, document);
+      return { nodeIds: importedNodeIds, ...(missingFileCount > 0 && { missingFileCount }) };
+    },
     'vevavi.fragment.paste': ({ sessionId, clipboardId, placement }) =>
       vevaviClipboard.paste(sessionId, clipboardId, placement),
     'artifact.version.restore': async ({ sessionId, familyId, version }) => ({

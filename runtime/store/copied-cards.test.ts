@@ -352,7 +352,7 @@ it('copies a card from the library beside itself', async () => {
   expect(Object.values(film.files())).toEqual(['pixels of jar.png', 'pixels of jar.png']);
 });
 
-it('writes a canvas into a document and reads it, with texts in files and media without', async () => {
+it('writes a canvas into a document and reads it, with the texts and what a library here has of its media', async () => {
   const { services, open, deltas } = openCanvases();
   const [tea, film] = [open('Tea'), open('Film')];
   const note = tea.write('Brief', 'One jar.');
@@ -364,7 +364,8 @@ it('writes a canvas into a document and reads it, with texts in files and media 
   expect(JSON.stringify(document)).not.toContain(tea.projectRoot);
 
   deltas.length = 0;
-  const { importedNodeIds } = await services.vevaviTransfers.importDocument(film.sessionId, document);
+  const imported = await services.vevaviTransfers.importDocument(film.sessionId, document);
+  const { importedNodeIds, missingFileCount } = imported;
   expect(deltas).toHaveLength(1);
   expect(film.read().vevaviHistory.entries).toHaveLength(1);
   const places = (canvas: typeof tea, shift = 0) =>
@@ -374,10 +375,14 @@ it('writes a canvas into a document and reads it, with texts in files and media 
       .toSorted();
   expect(places(film)).toEqual(places(tea));
   expect(film.read().edges).toHaveLength(1);
-  expect(film.files()).toEqual({ 'Brief.md': tea.files()['Brief.md'] });
-  const item = film.read().nodes.find(({ data }) => data.title === 'jar.png')!.data.items![0]!;
-  expect(item).toEqual({ ...item, name: 'jar.png', kind: 'image' });
-  expect(item).not.toHaveProperty('assetRef');
+  // Its files are still in a library here.
+  expect(missingFileCount).toBe(0);
+  expect(film.files()).toEqual({ 'Brief.md': tea.files()['Brief.md'], 'jar.png': 'pixels of jar.png' });
+
+  const fromElsewhere = JSON.parse(JSON.stringify(document).replace(/[0-9a-f]{64}/g, '0'.repeat(64)));
+  const far = open('Far');
+  const lost = await services.vevaviTransfers.importDocument(far.sessionId, fromElsewhere);
+  expect([lost.missingFileCount, Object.keys(far.files())]).toEqual([1, ['Brief.md']]);
 
   services.vevaviRevisions.restoreLatest(film.vevaviId, 'undo');
   await services.vevaviTransfers.importDocument(film.sessionId, document);

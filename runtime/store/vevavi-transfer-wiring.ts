@@ -36,6 +36,7 @@ export function wireVevaviTransfers(
     versionWrites: built.artifactVersionWrites,
     assetAccess: built.runtimeAssetAccess,
     materialLibrary: built.materialLibrary,
+    assetFabric: built.assetFabric,
     catalog: built.workspaceCatalog,
     sessions: built.sessions,
     clock: context.clock,

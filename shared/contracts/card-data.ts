@@ -150,7 +150,8 @@ const itemReach: Readonly<Record<keyof ArtifactItem, Reach>> = {
   size: 'anywhere',
   width: 'anywhere',
   height: 'anywhere',
-  contentHash: 'here',
+  // By which the file is found again where somebody has it.
+  contentHash: 'anywhere',
   assetRef: 'here',
   version: 'here',
   versionFamilyId: 'here',

@@ -36,6 +36,8 @@ export interface RuntimeCommandCompleted {
   groupIds?: string[];
   /** Copied cards that were left out because their files are gone. */
   lostTitles?: string[];
+  /** How many files of an imported canvas are not to be had here. */
+  missingFileCount?: number;
   /** Files of the user that cannot be read, and were left out of an import. */
   unreadNames?: string[];
   /** What the user had written to an agent that they have stopped, and it has not heard. */

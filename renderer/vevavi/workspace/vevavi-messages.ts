@@ -15,6 +15,10 @@ export const vevaviMessages = {
     '以下文件无法读取，其余文件已导入：{{names}}',
     'These files cannot be read, the others were imported: {{names}}',
   ],
+  'vevavi.importedWithoutFiles': [
+    '画布已导入，其中 {{count}} 个文件不在这台电脑上。',
+    'Imported. {{count}} {{count:file is|files are}} not on this computer.',
+  ],
   'vevavi.exportedWithout': [
     '画布已导出，不含图片、视频等文件。要一起带走，请复制整个项目目录。',
     'Exported without pictures, films and other files. To take them along, copy the whole Project folder.',

@@ -1,14 +1,21 @@
+import type { ArtifactItem, AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviTransferDocument } from '../../../shared/contracts/vevavi.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { messageOf } from '../../../shared/values/message-of.js';
 import type { Clock } from '../../kernel/clock.js';
 import { DomainError } from '../../kernel/domain-error.js';
+import type { MaterialLibraryService } from '../artifact-delivery/material-library-service.js';
+import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
+import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
+import type { SessionRepository } from '../conversation/session-repository.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 import { boundsOf } from '../vevavi/layout/rectangles.js';
 import { chooseNearestFreeVevaviPosition } from '../vevavi/layout/vevavi-fragment-placement.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
+import { showsTextFile } from './texts-of-files.js';
 import type { VevaviFragmentImportService } from './vevavi-fragment-import-service.js';
 import { readTransferDocument, writeTransferDocument } from './vevavi-transfer-document.js';
 
@@ -18,6 +25,10 @@ export interface VevaviTransferDependencies {
     'getVevaviTitle' | 'listActiveDocumentNodes' | 'listDocumentEdges' | 'countNodes'
   >;
   imports: Pick<VevaviFragmentImportService, 'importFragment'>;
+  sessions: Pick<SessionRepository, 'findLatestVevaviSessionId'>;
+  assetFabric: Pick<AssetFabricGateway, 'findFileVersionByDigest'>;
+  materialLibrary: Pick<MaterialLibraryService, 'resolveAccess'>;
+  projectFiles: Pick<ProjectArtifactDeliveryService, 'syncGeneratedArtifactsToProject'>;
   clock: Clock;
   host: Pick<VevaviHost, 'getVevaviId' | 'measuredVevaviNodeSizes' | 'copy'>;
 }
@@ -45,21 +56,48 @@ export class VevaviTransferService {
     });
   }
 
-  /** All of the document, or nothing. */
-  async importDocument(sessionId: string, document: unknown): Promise<{ importedNodeIds: string[] }> {
-    const { imports, host } = this.#deps;
+  /** All of the document, or nothing. Of its files, those come along that a library here holds; the others are counted. */
+  async importDocument(
+    sessionId: string,
+    document: unknown,
+  ): Promise<{ importedNodeIds: string[]; missingFileCount: number }> {
+    const { imports, projectFiles, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const content = readDocument(document);
-    if (content.nodes.length === 0) return { importedNodeIds: [] };
-    const { nodeIds } = await imports.importFragment({
+    if (content.nodes.length === 0) return { importedNodeIds: [], missingFileCount: 0 };
+    // The texts of files are in the document itself.
+    const items = content.nodes.flatMap((node) => (showsTextFile(node) ? [] : (node.data.items ?? [])));
+    const sourceFiles = this.#findFiles(vevaviId, items);
+    const { nodeIds, withoutOwnFile } = await imports.importFragment({
       sessionId,
       vevaviId,
       reason: host.copy('vevavi.reason.importJson', { count: content.nodes.length }),
       fragment: content,
       chooseOrigin: () => this.#origin(vevaviId, content.nodes),
-      sourceFiles: new Map(),
+      sourceFiles,
     });
-    return { importedNodeIds: nodeIds };
+    if (withoutOwnFile.length > 0) {
+      await projectFiles.syncGeneratedArtifactsToProject(sessionId, withoutOwnFile, { role: 'source', strict: false });
+    }
+    return { importedNodeIds: nodeIds, missingFileCount: items.filter(({ id }) => !sourceFiles.has(id)).length };
+  }
+
+  /** The files that a library here holds, by the id of their item. */
+  #findFiles(vevaviId: string, items: readonly ArtifactItem[]): Map<string, AssetAccessDescriptor> {
+    const { sessions, assetFabric, materialLibrary } = this.#deps;
+    const reader = sessions.findLatestVevaviSessionId(vevaviId);
+    const files = new Map<string, AssetAccessDescriptor>();
+    for (const { id: itemId, kind, contentHash } of reader === undefined ? [] : items) {
+      const version = isSha256(contentHash) && assetFabric.findFileVersionByDigest(reader!, contentHash);
+      if (!version) continue;
+      try {
+        const file = materialLibrary.resolveAccess(reader!, version.versionId);
+        if (file.kind === kind) files.set(itemId, { ...file, itemId });
+      } catch {
+        // The library lists it, but its file is gone.
+      }
+    }
+    return files;
   }
 
   /** What to add to the places in the document. As one block, the cards cover nothing that is there. */
