@@ -175,7 +175,8 @@ function selectionActions(context: VevaviContext, { t, nodes }: ShownMenu, targe
   ];
 }
 
-function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuTarget, node: VevaviNode): Offers {
+function nodeActions(context: VevaviContext, shown: ShownMenu, target: NodeMenuTarget, node: VevaviNode): Offers {
+  const { t } = shown;
   const { view, agent } = context;
   const { transformImage: image, downloadableItems } = target;
   const isGroup = node.kind === 'group';
@@ -190,9 +191,12 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
   const hasVersions = (node.file?.revisions.length ?? 0) > 1;
   const isPreviewed = !isGroup && nodeOpenMode(node) === 'preview';
   const entry = entriesIn(t);
+  const ground = isGroup && !node.data.collapsed ? actionsAtPoint(context, shown) : undefined;
   return [
+    ground?.addNode ?? false,
+    ground ? { ...ground.paste, dividerBefore: false } : false,
     hasVersions && entry('version-history', () => openNode(context, node, { historyOnly: true })),
-    isGroup && entry('rename', () => view.update({ renamingGroupId: node.id })),
+    isGroup && entry('rename', () => view.update({ renamingGroupId: node.id }), { dividerBefore: true }),
     isPreviewed && entry('inspect', () => openNode(context, node)),
     image !== undefined && entry('reverse-prompt', ask(t('vevavi.ask.reversePrompt'))),
     previewUrl !== undefined && entry('camera-angle', () => view.update({ cameraAngle: source })),
@@ -207,17 +211,27 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
   ];
 }
 
-function vevaviActions(context: VevaviContext, { request, vevaviHistory, t }: ShownMenu): Offers {
-  const { clientPoint, position } = request;
+/** What the free canvas and the ground of a group offer for the place at which the user points. */
+function actionsAtPoint(context: VevaviContext, { request: { clientPoint, position }, t }: ShownMenu) {
+  const entry = entriesIn(t);
+  return {
+    addNode: entry('add-node', () => context.view.update({ createNodeRequest: { clientPoint, position } })),
+    paste: entry('paste', () => void pasteNodes(context, position)),
+  };
+}
+
+function vevaviActions(context: VevaviContext, shown: ShownMenu): Offers {
+  const { request, vevaviHistory, t } = shown;
   const { undoAvailable, redoAvailable } = vevaviHistory;
+  const { addNode, paste } = actionsAtPoint(context, shown);
   const entry = entriesIn(t);
   return [
     entry('upload', () => void importNodes(context)),
-    entry('add-node', () => context.view.update({ createNodeRequest: { clientPoint, position } })),
-    entry('add-group', () => void createGroup(context, [], position)),
+    addNode,
+    entry('add-group', () => void createGroup(context, [], request.position)),
     entry('undo', () => void undo(context), { disabled: !undoAvailable }),
     entry('redo', () => void redo(context), { disabled: !redoAvailable }),
-    entry('paste', () => void pasteNodes(context, position)),
+    paste,
     entry('export-vevavi', () => void exportVevavi(context)),
     entry('import-vevavi', () => void importVevavi(context)),
   ];

@@ -97,7 +97,7 @@ test.each<[string, Partial<NodeMenuRequest>, string[]]>([
     { nodeId: 'picture' },
     ['inspect', 'reverse-prompt', 'camera-angle', 'mask', 'collect', 'copy', 'save-as', 'reveal-file', 'delete'],
   ],
-  ['a group', { nodeId: 'group' }, ['rename', 'copy', 'ungroup', 'delete']],
+  ['a group', { nodeId: 'group' }, ['add-node', 'paste', 'rename', 'copy', 'ungroup', 'delete']],
   ['a card that has gone', { nodeId: 'gone' }, []],
   [
     'several cards',
