@@ -58,6 +58,16 @@ it('lays a second photo not exactly on the first', () => {
   expect(new Set(taken.map(({ x, y }) => `${x} ${y}`)).size).toBe(4);
 });
 
+it('lays titles below one another that are put in one place', () => {
+  const title = box([400, 380, 220, 44]);
+  const titles: Rectangle[] = [];
+  for (let count = 0; count < 3; count += 1) titles.push(...placesAtHand([[title]], { taken: titles, view }));
+  expect(titles.flatMap((one) => titles.filter((other) => other !== one && overlapOf(one, other) > 0))).toEqual([]);
+  // On a photo, it stays where it is.
+  const photo = box([400, 340, 240, 160]);
+  expect(placesAtHand([[title]], { taken: [photo], view })).toEqual([title]);
+});
+
 it('keeps more than anybody can see at once together around the hand', () => {
   const middle = middleOf(drop(100, { x: 500, y: 400 }, { taken: [box([300, 300, 300, 200])], view }));
   expect(Math.hypot(middle.x - 500, middle.y - 400)).toBeLessThan(1_000);

@@ -61,22 +61,34 @@ export function placesAtHand(arrangements: readonly Arrangement[], { taken, view
     others.overlapping(card).every((other) => overlapOf(other, card) <= (1 - leastSeen) * other.width * other.height);
   const areas = [room && view ? commonOf(room, view) : room, view];
   const area = areas.find((area) => area && arrangements.some((cards) => fitsInto(area, boundsOf(cards))));
-  const near = (isRight: (card: Rectangle) => boolean) => nearest(arrangements, area, isRight);
-  return near(isFree) ?? near(hidesNone) ?? near(() => true)!;
+  const near = (reach: Reach, isRight: (card: Rectangle) => boolean) => nearest(arrangements, { area, reach, isRight });
+  return (
+    near(half, isFree) ??
+    near(none, hidesNone) ??
+    near(besideLowCard, isFree) ??
+    near(half, hidesNone) ??
+    near(none, () => true)!
+  );
 }
+
+/** How far cards of this length may move to each side. */
+type Reach = (length: number) => number;
+const none: Reach = () => 0;
+const half: Reach = (length) => length / 2;
+/** Half of a title is too little to come beside another one. */
+const besideLowCard: Reach = (length) => Math.max(80, length / 2);
 
 export const fitsInto = (area: Rectangle, { width, height }: Size) => width <= area.width && height <= area.height;
 
-/** Steps in parts of the cards' size, the shortest first. */
+/** Steps in parts of the reach, the shortest first. */
 const steps = Array.from({ length: 17 * 17 }, (_, at) => ({
-  x: (at % 17) / 16 - 0.5,
-  y: Math.floor(at / 17) / 16 - 0.5,
+  x: (at % 17) / 8 - 1,
+  y: Math.floor(at / 17) / 8 - 1,
 })).sort((one, other) => Math.hypot(one.x, one.y) - Math.hypot(other.x, other.y));
 
 function nearest(
   arrangements: readonly Arrangement[],
-  area: Rectangle | undefined,
-  isRight: (card: Rectangle) => boolean,
+  { area, reach, isRight }: { area?: Rectangle; reach: Reach; isRight: (card: Rectangle) => boolean },
 ): Rectangle[] | undefined {
   let best: Rectangle[] | undefined;
   let least = Infinity;
@@ -85,8 +97,9 @@ function nearest(
     if (area && !fitsInto(area, block)) continue;
     const within = (place: Point) => (area ? nearestWithin(area, { ...block, ...place }) : place);
     const start = within(block);
-    for (const step of steps) {
-      const place = within({ x: start.x + step.x * block.width, y: start.y + step.y * block.height });
+    const [reachX, reachY] = [reach(block.width), reach(block.height)];
+    for (const step of reachX > 0 ? steps : [{ x: 0, y: 0 }]) {
+      const place = within({ x: start.x + step.x * reachX, y: start.y + step.y * reachY });
       const way = Math.hypot(place.x - block.x, place.y - block.y) + (cards === arrangements[0] ? 0 : worthAnother);
       if (way >= least) continue;
       const moved = movedTo(place, cards);
