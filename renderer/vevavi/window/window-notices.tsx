@@ -1,6 +1,7 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useEffectEvent } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspace, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
+import { hear } from '../../app/ui/hear.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
@@ -13,6 +14,7 @@ export function WindowNotices(): ReactNode {
   const update = useAppUpdate();
   const error = useWorkspace((state) => state.error);
   const { setError } = useWorkspaceReplica();
+  useGoneOnceRead(error, () => setError(null));
   return (
     <div className="window-notices">
       <PresenceLayer value={update?.shown}>
@@ -42,4 +44,30 @@ export function WindowNotices(): ReactNode {
       </PresenceLayer>
     </div>
   );
+}
+
+const readWithinMs = 4_000;
+
+/** Ends a notice when the user goes on, but not before they could read it. */
+function useGoneOnceRead(message: string | null, end: () => void): void {
+  const endNow = useEffectEvent(end);
+  useEffect(() => {
+    if (!message) return;
+    let isRead = false;
+    let hasGoneOn = false;
+    const goOn = ({ target }: Event) => {
+      if (target instanceof Element && target.closest('.error-toast')) return;
+      hasGoneOn = true;
+      if (isRead) endNow();
+    };
+    const timer = setTimeout(() => {
+      isRead = true;
+      if (hasGoneOn) endNow();
+    }, readWithinMs);
+    const stop = hear(window, { pointerdown: goOn, keydown: goOn }, { capture: true });
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
+  }, [message]);
 }

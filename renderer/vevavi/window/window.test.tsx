@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
@@ -154,6 +154,29 @@ test('a failed action at the host is told and can be put away', async () => {
   expect(notice?.textContent).toBe('The community page cannot be opened');
   await user.press('Dismiss the error');
   expect(notice?.closest('[inert]')).toBeTruthy();
+});
+
+test('what went wrong is told until the user goes on, and long enough to be read', async () => {
+  const { user, desktop, container } = await openWindow();
+  vi.useFakeTimers();
+  desktop.answer('openCommunityPage', async () => {
+    throw new Error('no browser');
+  });
+  const isTold = () => container.querySelector('.error-toast')?.closest('[inert]') === null;
+  const goOn = () => act(async () => void document.body.dispatchEvent(new Event('pointerdown', { bubbles: true })));
+  const wait = (ms: number) => act(async () => void vi.advanceTimersByTime(ms));
+  await user.press('Join the community');
+  await wait(60_000);
+  expect(isTold()).toBe(true);
+  await goOn();
+  expect(isTold()).toBe(false);
+  await wait(1_000);
+  await user.press('Join the community');
+  await goOn();
+  expect(isTold()).toBe(true);
+  await wait(4_000);
+  expect(isTold()).toBe(false);
+  vi.useRealTimers();
 });
 
 test('an update notice that was put away comes back with news', async () => {
