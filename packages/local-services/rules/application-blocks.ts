@@ -69,6 +69,8 @@ export interface UserWords {
   words: string;
   /** True for words that belong to the task that was under way, although an answer stands before them. */
   continues: boolean;
+  /** Sent with a selection of its own while the agent was at work. */
+  isUpdate: boolean;
   canvas?: CanvasRequest;
   circumstances: Circumstances;
 }
@@ -82,7 +84,8 @@ export function readUserWords(text: string): UserWords {
   const mode = blocks.get('AMBREL_GENERATION_MODE') ?? '';
   const wantsDrafts = /: manual\b/.test(mode);
   const library = readLibraryView(blocks.get('AMBREL_WORKSPACE_CONTEXT') ?? '');
-  const canvas = blocks.get('AMBREL_VEVAVI_SELECTION_UPDATE') ?? blocks.get('AMBREL_VEVAVI_REQUEST');
+  const update = blocks.get('AMBREL_VEVAVI_SELECTION_UPDATE');
+  const canvas = update ?? blocks.get('AMBREL_VEVAVI_REQUEST');
   const words = (said ?? plain)
     .replace(resuming, '')
     .replace(settings, '')
@@ -91,6 +94,7 @@ export function readUserWords(text: string): UserWords {
   return {
     words: wantsDrafts ? withoutMode(words) : words,
     continues: said !== undefined || resuming.test(plain),
+    isUpdate: update !== undefined,
     ...(canvas ? { canvas: readCanvasRequest(canvas) } : {}),
     circumstances: {
       ...(library && { library }),

@@ -484,6 +484,51 @@ describe('other wishes', () => {
     expect(canvas.calls).toEqual(['asset_catalog_collect']);
   });
 
+  const collect = ['Add “A film of a boat” to the library', '把“短片 3”存入素材库'];
+  const derive = [
+    'Analyze the selected image and write an English generation prompt that reproduces its subject.',
+    '分析选中的图片，写出一段英文提示词，要能重现它的主体。',
+  ];
+  const turn = [
+    'Create a genuine new camera view of the same subject: from above.',
+    '为同一主体换一个真实的新机位：俯视。',
+  ];
+  const mask = [
+    'A hat\nApply this edit only within the black mask area: the first image is the original.',
+    '一顶帽子\n只在黑色蒙版区域内修改：第一张图片是原图。',
+  ];
+  it.each([
+    ['Make a storyboard', 'a baker rises early', '8 shots'],
+    ['A fox wearing a raincoat', 'plan a film about it', '8 shots'],
+    ['/skill:create-custom-skill', 'Write invitations for tea houses', 'The skill is ready'],
+    ['做一个分镜', '村里的面包店', '8 个镜头'],
+    ['一只穿雨衣的狐狸', '做一个短片', '8 个镜头'],
+    ['/skill:create-custom-skill 新建一个', '给茶馆写邀请函', '/skill:给茶馆写邀请函'],
+  ])('takes nothing that a menu or dialog sends for a reply to "%s", but "%s"', (wish, reply, answer) => {
+    const boat = { title: 'Boat', description: 'A boat', assets: [{ kind: 'image', assetVersionId: 'v1' }] };
+    const canvas = new PracticeCanvas();
+    canvas.system = 'CUSTOM=/skills';
+    const language = /\p{Script=Han}/u.test(reply) ? 1 : 0;
+    canvas.say(wish);
+    const before = canvas.calls.length;
+    for (const sentences of [collect, derive, turn, mask]) canvas.say(sentences[language] + selection(boat));
+    const edit = ['request_user_interaction', 'vevavi_create_node'];
+    expect(canvas.calls.slice(before)).toEqual(['asset_catalog_collect', ...edit, ...edit]);
+    expect(canvas.say(reply + selection())).toContain(answer);
+  });
+
+  it.each([0, 1])('does what a menu sends in the middle of other work, and goes on with that', (language) => {
+    const canvas = new PracticeCanvas();
+    const boat = { title: 'Boat', description: 'A boat', assets: [{ kind: 'image', assetVersionId: 'v1' }] };
+    const update = selection(boat).replaceAll('VEVAVI_REQUEST', 'VEVAVI_SELECTION_UPDATE');
+    canvas.interruptions.set(1, collect[language] + update);
+    canvas.interruptions.set(2, derive[language] + update);
+    const wish = ['Make a board of 3 ideas for a tea house', '给茶馆想3个点子'][language]!;
+    expect(canvas.say(wish)).toContain(['with 3 ideas', '3 个'][language]);
+    expect(canvas.calls.filter((name) => name === 'asset_catalog_collect')).toHaveLength(1);
+    expect(canvas.cards).toHaveLength(1 + 3);
+  });
+
   it.each([
     ['Generate them', 'Press Generate'],
     ['生成它们', '点击节点上的“生成”'],

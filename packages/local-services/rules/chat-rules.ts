@@ -7,7 +7,7 @@ import { arrangeCanvas } from './arrange-cards.js';
 import { firstWords, madeCards } from './card-text.js';
 import { doubtAbout, isOrdered } from './clear-wishes.js';
 import { planFilm } from './film-plan.js';
-import { currentWishes, type Goal, goalIn, type Wish } from './goal.js';
+import { currentWishes, type Goal, goalIn, type Wish, wishOfPage } from './goal.js';
 import { ideaBoard } from './idea-board.js';
 import { changePicture, makeMedia } from './make-media.js';
 import { makePage } from './make-page.js';
@@ -16,7 +16,7 @@ import { offerFor, replyTo } from './small-talk.js';
 import { sumUp } from './sum-up.js';
 import { skillTitle, takeInSkill } from './take-in-skill.js';
 import { placeMaterials, takeStock } from './take-stock.js';
-import { readTask, type Task, wordsIn } from './task.js';
+import { readTask, type Task, type TaskEvent, wordsIn } from './task.js';
 import { isKnownTool, tools } from './tool-results.js';
 import { blankIn, capitalized, isFilm, subjectIn, topicIn, topicOf } from './topic.js';
 import { writeText } from './write-text.js';
@@ -53,6 +53,8 @@ export function answerByRules(request: ChatRequest, pictures: PictureMaker = ill
 
 function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   const { events, language } = task;
+  const between = events.findLastIndex((event, index) => index > 0 && 'said' in event && wishOfPage(event.said));
+  if (between > 0) return stepBetween(task, between, request);
   const { say, grammar } = language;
   const latest = events.at(-1);
   if (latest && 'call' in latest && !latest.result) return [{ text: failureOf(latest.text, language) }];
@@ -98,6 +100,22 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   return [{ text: task.pictures.unknownIn(words, language.code) ? say.unsure(offer) : offer }];
 }
 
+/** Does what a menu or dialog has sent in the middle of the work, and then goes on with that. */
+function stepBetween(task: Task, start: number, request: ChatRequest): ChatPart[] {
+  const { events } = task;
+  const { setting } = events[start] as Extract<TaskEvent, { said: string }>;
+  for (let end = start + 1; ; end += 1) {
+    const answer = nextStep({ ...task, events: events.slice(start, end), answer: '', ...setting }, request);
+    const isLatest = end === events.length;
+    if (answer.some((part) => 'toolCall' in part)) {
+      if (isLatest) return answer;
+      continue;
+    }
+    const next = nextStep({ ...task, events: events.toSpliced(start, end - start) }, request);
+    return isLatest ? [...answer, { text: '\n\n' }, ...next] : next;
+  }
+}
+
 const generating = /\bg[eé]n[eé]r|\berzeug|生成/i;
 
 /** The answer where nobody has said what a film is about, or where its storyboard is there, and the user may have changed it. */
@@ -115,6 +133,8 @@ function questionOfFilm([wish]: readonly Wish[], task: Task): string | undefined
 
 /** What surrounds the words of the service that makes pictures and films. */
 const technical = /^Ambrel API request failed \([^)]*\): | \(ambrel_\w+\)$/g;
+/** What the service says of a picture or film that it could not make, among words for models. */
+const ofMedium = /: failed \((.+?)\)[;.]/;
 
 function failureOf(reason: string, { say, code }: Task['language']): string {
   if (/declined/i.test(reason)) return say.declined;

@@ -10,13 +10,12 @@ const skillToken = /^\/skill:create-custom-skill\b/;
 const chosenFiles = /intakePath: "(?<path>[^"]+)", name: "(?<name>[^"]+)"/;
 
 /** Makes a skill of the user's own: from files of theirs, or from an idea that it asks for. */
-export function takeInSkill(task: Task, { turns, system }: ChatRequest): ChatPart[] | undefined {
+export function takeInSkill(task: Task, { system }: ChatRequest): ChatPart[] | undefined {
   const words = firstWordsOf(task);
   const { path, name } = chosenFiles.exec(words)?.groups ?? {};
   if (skillToken.test(words))
     return path && name ? installSkill(task, path, name) : [{ text: task.language.say.skillIdea }];
-  const lastAnswer = turns.findLast((turn) => turn.role === 'assistant' && turn.calls.length === 0);
-  return lastAnswer?.text.startsWith(task.language.say.skillIdea) ? writeSkill(task, system, words) : undefined;
+  return task.answer.startsWith(task.language.say.skillIdea) ? writeSkill(task, system, words) : undefined;
 }
 
 /** What a conversation is called that begins with one. */

@@ -18,7 +18,7 @@ import { madeCards } from './card-text.js';
 import { chosenIdea } from './chosen-idea.js';
 import { isPaid } from './clear-wishes.js';
 import { shotNumberIn } from './film-shots.js';
-import { contentIn, type Goal, goalIn, goalOfPart, isWork } from './goal.js';
+import { contentIn, type Goal, goalIn, goalOfPart, isWork, wishOfPage } from './goal.js';
 import type { Language } from './languages/english.js';
 import { english } from './languages/english.js';
 import { company } from './languages/film-company.js';
@@ -35,6 +35,8 @@ export type TaskEvent =
       goal?: Goal;
       /** Said of a plan that waits for the user's choice, because it costs points. */
       isAboutPlan?: boolean;
+      /** What holds only for these words: those of a menu or dialog, which came in the middle of other work. */
+      setting?: Partial<Pick<Task, 'canvas' | keyof Circumstances>>;
     }
   | {
       call: ToolCall;
@@ -53,6 +55,8 @@ export interface Task extends Circumstances {
   /** Who makes the pictures that are ordered. */
   pictures: PictureMaker;
   canvas: CanvasRequest;
+  /** What the words may reply to. */
+  answer: string;
   /** What was spoken of before: "it". */
   about?: string;
   /** Everything that tools have done in the conversation, the latest last. */
@@ -77,8 +81,20 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   const language = isForeign ? english : found;
 
   const tasks: Exchange[] = [];
+  let open = '';
   for (const exchange of exchanges) {
     const [words = ''] = wordsIn(exchange.events);
+    // What menus and dialogs send replies to nothing, so that the user still can.
+    if (wishOfPage(words)) {
+      open ||= exchange.answer;
+      tasks.push({ ...exchange, answer: '' });
+      continue;
+    }
+    if (open && !language.wishes.goOn.test(words) && !isAside(words, language)) {
+      exchange.answer = open;
+      while (wishOfPage(wordsIn(tasks.at(-1)?.events ?? [])[0] ?? '')) tasks.pop();
+    }
+    open = '';
     const asked = wordsIn(tasks.at(-1)?.events ?? []).at(-1);
     const wished = asked && goalIn(asked, language);
     if (wished && agreesToPart(exchange, words, language)) {
@@ -118,7 +134,7 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   const isChosen =
     selected && others.length === 0 && !madeCards({ events: history }).some(({ nodeId }) => nodeId === selected.nodeId);
   const about = isChosen ? selected.description || undefined : subject;
-  return { ...circumstances, events, language, isForeign, tools, pictures, canvas, about, history };
+  return { ...circumstances, events, language, isForeign, tools, pictures, canvas, answer, about, history };
 }
 
 function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
@@ -135,6 +151,11 @@ function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
       if (call) latest?.events.push(...readResult(call, turn));
     } else if (!isHostNote(turn.text)) {
       const spoken = readUserWords(turn.text);
+      if (latest && answer === undefined && spoken.isUpdate && wishOfPage(spoken.words)) {
+        const setting = { ...spoken.circumstances, ...(spoken.canvas && { canvas: spoken.canvas }) };
+        latest.events.push({ said: spoken.words, setting });
+        continue;
+      }
       const isNew = !latest || (spoken.words && !spoken.continues);
       const exchange = isNew ? emptyExchange(answer) : latest;
       if (isNew) exchanges.push(exchange);
