@@ -1184,6 +1184,8 @@ describe('in a conversation', () => {
     const refusal = 'Ambrel API request failed (code=X, status=400, retryable=false): Not this. (ambrel_invalid_input)';
     canvas.answers.set('ambrel_cli', refusal);
     expect(canvas.say('画一条船')).toBe('没有成功。');
+    canvas.answers.set('ambrel_cli', 'No media: Image item 1: failed (本地服务做不了这个修改).');
+    expect(canvas.say('画一条船')).toBe('没有成功：本地服务做不了这个修改');
   });
 
   it('says where music can be had', () => {

@@ -141,8 +141,10 @@ function failureOf(reason: string, { say, code }: Task['language']): string {
   if (reason.includes('INSUFFICIENT_QUOTA')) return say.noPoints;
   if (reason.includes('RATE_LIMITED')) return say.tooBusy;
   if (reason.includes('#ambrel-settings-music-package')) return say.noMusic;
-  // Tools give their reasons in English. The step above the answer has them in the user's language.
-  return say.failed(code === 'en' ? reason.replace(technical, '') : undefined);
+  // Tools give their reasons in English, and the step above the answer has them in the user's language. Services use that.
+  const told = ofMedium.exec(reason)?.[1] ?? reason.replace(technical, '');
+  const isReadable = code === 'en' || (code === 'zh' && /\p{Script=Han}/u.test(told));
+  return say.failed(isReadable ? told : undefined);
 }
 
 /** Goes on with the first wish that is still open. Which calls belong to one shows where the rules find it done. */
