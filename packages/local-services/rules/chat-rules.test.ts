@@ -43,6 +43,18 @@ describe('a board of ideas', () => {
     expect(old).toMatchObject({ x: 0, y: 0 });
   });
 
+  it.each([
+    ['Make a mood board with six pictures for the bakery film', 'Ideas: the bakery film'],
+    ['A mood board for our bakery, six pictures', 'Ideas: our bakery'],
+    ['做一个情绪板，六张图，主题是面包店', '创意：面包店'],
+    ['给面包店的短片做一个情绪板，六张图', '创意：面包店的短片'],
+  ])('takes the number of pictures in "%s" for the size of the board', (wish, heading) => {
+    const canvas = new PracticeCanvas();
+    canvas.say(wish);
+    expect(canvas.cards[0]?.title).toBe(heading);
+    expect(canvas.cards).toHaveLength(1 + 6);
+  });
+
   it('follows the form, and what the user says in between', () => {
     const canvas = new PracticeCanvas();
     canvas.answer = { status: 'submitted', values: { 'board.topic': 'Tea', 'board.count': '3' } };

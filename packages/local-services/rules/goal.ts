@@ -176,6 +176,12 @@ const clauses = /(?<=[,;.!?，；。！？、])|(?=\s(?:but|just|only|aber|nur|m
 const refusesWork = (words: string, language: Language): boolean =>
   words.split(clauses).some((clause) => language.grammar.refusal.test(clause) && goalOfPart(clause, language));
 
+/** How large a board is to be: "A mood board | with six pictures | for the film" orders no pictures. */
+const sizeOfBoard = new RegExp(
+  `(?:\\s(?:with|of|mit|avec|de|con)|[,，、]\\s*(?:要有?|一?共)?|用)\\s*${numeral}\\s*(?:(?:pictures|images|photos|cards|bildern?|fotos|imágenes)(?!\\p{L}| (?:of|von|de)(?!\\p{L}))|张(?:图片?|照片))`,
+  'giu',
+);
+
 /**
  * The words without the clauses that refuse a work. Empty when nothing else was said. "No people, please" stays, because it tells
  * how a picture is to be.
@@ -187,7 +193,8 @@ export function wantedIn(words: string, language: Language): string {
     .filter((clause) => !refusesWork(clause, language))
     .join('');
   const isFilm = wishes.film.test(wanted) || wishes.clip.test(wanted) || secondsIn(wanted) !== undefined;
-  return (isFilm ? wanted.replace(company, '') : wanted).replace(grammar.besides, '').trim();
+  const alone = wishes.board.test(wanted) ? wanted.replace(sizeOfBoard, '') : wanted;
+  return (isFilm ? alone.replace(company, '') : alone).replace(grammar.besides, '').trim();
 }
 
 /** Said in the middle of something else, these ask for one more thing or another wording. */

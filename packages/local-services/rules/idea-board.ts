@@ -2,10 +2,10 @@ import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
 import { numberIn } from './numbers.js';
-import type { Task } from './task.js';
+import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
-import { topicIn } from './topic.js';
+import { objectIn, topicIn } from './topic.js';
 
 const fewestIdeas = 3;
 const usualIdeas = 5;
@@ -38,8 +38,11 @@ interface Brief {
 
 /** What the user wants by now: later words and answers win over earlier ones. */
 function readBrief({ events, language, canvas, about }: Task): Brief {
-  const spokenOf = canvas.selection[0]?.title || about || language.say.anyTopic;
-  const brief: Brief = { topic: spokenOf, count: usualIdeas, extras: [] };
+  const [wish = ''] = wordsIn(events);
+  const named = objectIn(wish, language, 'board');
+  // "The bakery film" tells something even where none was spoken of.
+  const unknown = named?.includes(' ') ? named : language.say.anyTopic;
+  const brief: Brief = { topic: canvas.selection[0]?.title || about || unknown, count: usualIdeas, extras: [] };
   const hear = (words: string, isWish: boolean) => {
     const topic = topicIn(words, language, 'board');
     const count = numberIn(topic ? words.replace(topic, '') : words);

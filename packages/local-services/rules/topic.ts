@@ -47,7 +47,7 @@ export function topicIn(words: string, language: Language, goal?: Goal): string 
 }
 
 /** What the words say they are about, which may be "it", without the punctuation around it. */
-function objectIn(words: string, language: Language, goal?: Goal): string | undefined {
+export function objectIn(words: string, language: Language, goal?: Goal): string | undefined {
   const { topics, grammar } = language;
   const works = worksOf(language, goal);
   const said = saidOf(words, language, goal);
