@@ -80,6 +80,18 @@ test('the cards of a group that undo takes away are selected again', async () =>
   expect(page.selected()).toEqual(['member']);
 });
 
+test('the card from which something was made is selected again when undo takes that away', async () => {
+  const page = await open();
+  page.desktop.answerCommand('vevavi.undo', () => {
+    const changes = [{ type: 'nodes.removed' as const, nodeIds: ['b'] }];
+    const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+  });
+  await page.click('b');
+  await page.key('z', ctrl);
+  expect(page.selected()).toEqual(['a']);
+});
+
 test('a pasted card takes over from the card that was selected, also the focus', async () => {
   const page = await open();
   page.desktop.answerCommand('vevavi.clipboard.paste', () => ({ type: 'completed', nodeIds: ['b'] }));
