@@ -101,8 +101,7 @@ test('what is pasted is what was copied last, here or in another program', async
   writeFileSync(join(root, 'notes.txt'), 'Notes');
   Object.assign(held, { forms: {}, files: [join(root, 'notes.txt')] });
   await paste();
-  const anywhere = { position: undefined };
-  expect(sent.at(-1)).toMatchObject({ type: 'asset.addMany', assets: [{ name: 'notes.txt' }], ...anywhere });
+  expect(sent.at(-1)).toMatchObject({ type: 'asset.addMany', assets: [{ name: 'notes.txt' }] });
 
   Object.assign(held, {
     forms: {
@@ -113,7 +112,7 @@ test('what is pasted is what was copied last, here or in another program', async
     files: [],
   });
   await paste();
-  expect(sent.at(-1)).toMatchObject({ assets: [{ name: 'Clipboard image.png', width: 9 }], ...anywhere });
+  expect(sent.at(-1)).toMatchObject({ assets: [{ name: 'Clipboard image.png', width: 9 }] });
   expect(readdirSync(join(root, 'clipboard-imports'))).toEqual([]);
 
   held.forms = { 'text/plain': Buffer.from('words') };

@@ -89,7 +89,7 @@ export function draftNodeCreateCommand({
   };
 }
 
-/** Makes the card that is asked for, in the open menu if nowhere else, selects it, and returns its id. */
+/** Makes the card that is asked for, in the open menu if nowhere else, selects it, and returns its id once it is drawn. */
 export async function createNode(
   context: VevaviContext,
   kind: NodeTypeKind,
@@ -104,6 +104,7 @@ export async function createNode(
   view.selectNodes([nodeId]);
   // The editor of a text opens as soon as its card is shown: until then the bar would only flash up.
   view.update({ promptCalledAt: 'card', ...(kind === 'text' && { dismissedBarNodeId: nodeId }) });
+  await appearance(() => context.flow?.getInternalNode(nodeId)?.measured.width);
   return nodeId;
 }
 

@@ -260,29 +260,22 @@ test('a canvas goes with the fingers from the first moment that it is seen', asy
   await page.close();
 });
 
-test('the view goes to a card that finds its place out of sight, and comes back with undo unless the user has moved it', async () => {
+test('the view stays where it is when a card is made, and when that is undone', async () => {
   const page = await browser.openCanvas('vevavi-tens', { width: 1120, height: 720 });
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await shown(page);
   const view = () =>
     page.locator('.react-flow__viewport').evaluate((element) => (element as HTMLElement).style.transform);
-  const addCard = async () => {
-    const before = await view();
-    await page.getByRole('button', { name: 'New node' }).click();
-    await page.getByRole('menuitem', { name: 'Image' }).click();
-    await expect.poll(view).not.toBe(before);
-  };
+  const count = () => page.locator('.react-flow__node').count();
   for (let step = 0; step < 8; step += 1) await page.getByRole('button', { name: 'Zoom in' }).click();
-  const [before, count] = [await view(), await page.locator('.react-flow__node').count()];
-  await addCard();
+  const [before, countBefore] = [await view(), await count()];
+  await page.getByRole('button', { name: 'New node' }).click();
+  await page.getByRole('menuitem', { name: 'Image' }).click();
+  await page.locator('.generation-bar [contenteditable]:focus').waitFor();
+  expect(await view()).toBe(before);
   await page.keyboard.press('Control+z');
-  await expect.poll(view).toBe(before);
-  await addCard();
-  await page.getByRole('button', { name: 'Zoom out' }).click();
-  const chosen = await view();
-  await page.keyboard.press('Control+z');
-  await expect.poll(() => page.locator('.react-flow__node').count()).toBe(count);
-  expect(await view()).toBe(chosen);
+  await expect.poll(count).toBe(countBefore);
+  expect(await view()).toBe(before);
   await page.close();
 });
 
