@@ -110,11 +110,12 @@ export class VevaviClipboardTransfer {
     transfer: Exclude<DesktopClipboardTransfer, { kind: 'vevavi' }>,
     placement: VevaviPastePlacement,
   ): Promise<RuntimeCommandCompleted> {
-    const position = placement.type === 'point' ? placement.point : undefined;
+    const target =
+      placement.type === 'point' ? { position: placement.point } : { isForMessage: placement.isForMessage };
     const add = (paths: readonly string[], name?: string) =>
       addLocalAssets(paths, (files) => {
         const assets = files.map((asset) => (name ? { ...asset, name } : asset));
-        return runtime.invoke({ type: 'asset.addMany', sessionId, assets, position });
+        return runtime.invoke({ type: 'asset.addMany', sessionId, assets, ...target });
       });
     if (transfer.kind === 'files') return collectImportedAssetFiles(transfer.filePaths).then((paths) => add(paths));
     const { png: bytes } = transfer;

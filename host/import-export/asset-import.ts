@@ -92,11 +92,11 @@ export class AssetImport {
       this.#tellLeft(files.length);
       return this.#add(files, (assets) => this.#addToLibrary(runtime, ownId, assets));
     }
-    const isAnywhere = place === 'vevavi';
-    if (!isAnywhere && !isImportPosition(place)) throw new Error('Drop position is invalid');
-    const position = isAnywhere ? undefined : place;
+    const isForMessage = place === 'message';
+    if (!isForMessage && !isImportPosition(place)) throw new Error('Drop position is invalid');
+    const target = isForMessage ? { isForMessage } : { position: place };
     return this.#add(await collectImportedAssetFiles(paths), (assets) =>
-      runtime.invoke({ type: 'asset.addMany', sessionId: ownId, assets, position }),
+      runtime.invoke({ type: 'asset.addMany', sessionId: ownId, assets, ...target }),
     );
   }
 

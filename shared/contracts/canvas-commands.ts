@@ -61,7 +61,7 @@ const visible = number(Number.MIN_VALUE, 1_000_000);
 const visibleBounds = record({ x: pointed, y: pointed, width: visible, height: visible });
 const placement = anyOf(
   record({ type: oneOf('point'), point: record({ x: pointed, y: pointed }) }),
-  record({ type: oneOf('viewport'), visibleBounds }),
+  record({ type: oneOf('viewport'), visibleBounds, isForMessage: optional(flag) }),
 );
 const group = optional(anyOf(oneOf(null), anyText));
 const dragged = list(record({ nodeId: id(), x: moved, y: moved, groupId: group }), 0, commandLimits.nodes);

@@ -165,7 +165,7 @@ export interface AmbrelDesktop {
   importDroppedAssets(
     sessionId: string,
     files: readonly DroppedFile[],
-    place: Point | 'vevavi' | 'library',
+    place: Point | 'message' | 'library',
   ): Promise<RuntimeCommandCompleted | null>;
   importGeneratedImage(
     sessionId: string,

@@ -74,5 +74,7 @@ export const libraryCommands = {
     sourceNodeIds: optional(list(anyText)),
     position: optional(record({ x: coordinate, y: coordinate })),
     isMask: optional(flag),
+    // The user looks at their message: nothing on the canvas is covered, nor does it move.
+    isForMessage: optional(flag),
   }),
 } as const;

@@ -10,7 +10,8 @@ export type VevaviNodeGenerationSpec = ValueOf<typeof generationSpec>;
 export type DraftImageTransform = ValueOf<typeof draftImageTransform>;
 export type DraftApiTool = ValueOf<typeof draftApiTool>;
 
-export type VevaviPastePlacement = { type: 'point'; point: Point } | { type: 'viewport'; visibleBounds: Rectangle };
+export type VevaviPastePlacement =
+  { type: 'point'; point: Point } | { type: 'viewport'; visibleBounds: Rectangle; isForMessage?: boolean };
 
 export interface VevaviTransferDocument {
   format: 'ambrel-canvas';

@@ -12,7 +12,11 @@ type Bring = () => Promise<Pick<RuntimeCommandCompleted, 'nodeIds' | 'unreadName
  * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile, or to
  * work on other cards. A film takes a while to copy, and whoever saw nothing of it would bring it in once more.
  */
-export async function bringFiles(context: VevaviContext, bring: Bring, isChosen = Promise.resolve()): Promise<void> {
+export async function bringFiles(
+  context: VevaviContext,
+  bring: Bring,
+  { isChosen = Promise.resolve(), isForMessage }: { isChosen?: Promise<void>; isForMessage?: boolean } = {},
+): Promise<void> {
   const { view, snapshot } = context;
   const since = context.flow?.getViewport();
   const selected = () => view.getState().selectedNodeIds.join();
@@ -32,12 +36,14 @@ export async function bringFiles(context: VevaviContext, bring: Bring, isChosen 
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
   const isFree = selected() === '' || selected() === firstSelected;
   if (!isThere || !isFree || !brought?.nodeIds?.length) return;
-  await goOnWithCards(context, brought.nodeIds, { since });
+  // The message shows them, and the user goes on there.
+  if (isForMessage) view.selectNodes(brought.nodeIds);
+  else await goOnWithCards(context, brought.nodeIds, { since });
 }
 
 /** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */
 export function bringChosenFiles(context: VevaviContext, bring: Bring): Promise<void> {
-  return bringFiles(context, bring, dialogClosed());
+  return bringFiles(context, bring, { isChosen: dialogClosed() });
 }
 
 const dialogOpensWithinMs = 500;

@@ -34,7 +34,9 @@ export async function dropOnConversation(context: VevaviContext, event: DragEven
 
 /** A message holds only words, so a picture pasted into it goes the way of one that is dropped there. */
 export async function pasteInConversation(context: VevaviContext, { clipboardData }: ClipboardEvent): Promise<void> {
-  if (clipboardData.types.includes('Files') && !clipboardData.getData('text/plain')) await pasteNodes(context);
+  if (clipboardData.types.includes('Files') && !clipboardData.getData('text/plain')) {
+    await pasteNodes(context, 'message');
+  }
 }
 
 async function takeDrop(context: VevaviContext, event: DragEvent, position?: Point): Promise<void> {
@@ -56,7 +58,9 @@ async function takeDrop(context: VevaviContext, event: DragEvent, position?: Poi
   }
   if (!files.length) return;
   await askHost(context, 'app.error.assetImport', (desktop) =>
-    bringFiles(context, () => desktop.importDroppedAssets(conversation.id, files, position ?? 'vevavi')),
+    bringFiles(context, () => desktop.importDroppedAssets(conversation.id, files, position ?? 'message'), {
+      isForMessage: !position,
+    }),
   );
 }
 

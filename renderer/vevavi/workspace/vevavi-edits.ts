@@ -140,20 +140,23 @@ export async function copyNodes({ conversation, invoke }: VevaviContext, nodeIds
   if (conversation) await invoke({ type: 'vevavi.clipboard.copy', sessionId: conversation.id, nodeIds });
 }
 
-/** Pastes at the point, or else into what the user sees. */
-export async function pasteNodes(context: VevaviContext, position?: Point): Promise<void> {
+/** Pastes at the point, or else into what the user sees. What is for a message leaves that as it is. */
+export async function pasteNodes(context: VevaviContext, target?: Point | 'message'): Promise<void> {
   const { conversation, invoke } = context;
   const visibleBounds = boundsInSight(context);
-  const placement: VevaviPastePlacement | undefined = position
-    ? { type: 'point', point: position }
-    : visibleBounds && { type: 'viewport', visibleBounds };
+  const isForMessage = target === 'message';
+  const placement: VevaviPastePlacement | undefined =
+    target && !isForMessage
+      ? { type: 'point', point: target }
+      : visibleBounds && { type: 'viewport', visibleBounds, ...(isForMessage && { isForMessage }) };
   if (!conversation || !placement) return;
-  await bringFiles(context, async () => {
+  const paste = async () => {
     const pasted = await invoke({ type: 'vevavi.clipboard.paste', sessionId: conversation.id, placement });
     const titles = pasted?.lostTitles?.join(', ');
     if (titles) context.setError(context.t('vevavi.pastedWithout', { titles }));
     return pasted;
-  });
+  };
+  await bringFiles(context, paste, { isForMessage });
 }
 
 /** Puts cards into the trash. Answers whether all of them went. */

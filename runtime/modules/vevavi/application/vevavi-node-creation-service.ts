@@ -48,6 +48,8 @@ export interface ImportedAssetsInput {
   position?: Point;
   /** Given when the user has painted it over the picture of its source. */
   isMask?: boolean;
+  /** Given when the user has brought them into a message. */
+  isForMessage?: boolean;
 }
 
 export interface VevaviNodeCreationServiceDependencies {
@@ -186,6 +188,7 @@ export class VevaviNodeCreationService {
     sourceNodeIds: givenSourceNodeIds = [],
     position,
     isMask,
+    isForMessage,
   }: ImportedAssetsInput): { nodeIds: string[] } {
     if (givenAssets.length === 0) return { nodeIds: [] };
     const { createId, host } = this.#deps;
@@ -199,7 +202,7 @@ export class VevaviNodeCreationService {
     const isPlaced = position !== undefined || isMask;
     const { places, groupId }: PlacesAtHand = isPlaced
       ? host.vevaviPlacesAtHand(vevaviId, arrangements)
-      : { places: host.nextVevaviPlacesTogether(vevaviId, arrangements, sourceNodeIds) };
+      : { places: host.nextVevaviPlacesTogether(vevaviId, arrangements, sourceNodeIds, isForMessage) };
     const dataOf = importedNodeData(host);
     const items = new Map<string, ArtifactItem>();
     const ids = assets.map(createId);

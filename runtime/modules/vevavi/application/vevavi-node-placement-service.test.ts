@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { FixtureNode } from '../../../testing/vevavi-fixture.js';
 import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
+import { overlapOf } from '../layout/rectangles.js';
 import { VevaviNodePlacementService } from './vevavi-node-placement-service.js';
 
 const card = (id: string, x: number, y: number, height = 100): FixtureNode => ({
@@ -221,6 +222,21 @@ it('shows the user a new card even where the view is full, in a group with room 
   expect(place([group, member], true)).toSatisfy(({ x }: Point) => x >= 624 && x <= 780);
   expect(place([wall], true)).toSatisfy(({ x }: Point) => x >= 770 && x <= 780);
   expect(place([wall], false).x).toBeGreaterThan(800);
+});
+
+it('lays what is for a message over nothing, although the view is full', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const wall = { ...card('wall', 0, 0, 700), data: { width: 1_000, height: 700 } };
+  addNodes(wall);
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
+  const files = [{ x: 0, y: 0, width: 900, height: 600 }];
+  const coveredFor = (isForMessage: boolean) => {
+    const [place] = placement.nextTogether(sessionId, [files], [], isForMessage);
+    return overlapOf({ ...files[0]!, ...place }, { x: 0, y: 0, ...wall.data });
+  };
+  expect(coveredFor(false)).toBeGreaterThan(0);
+  expect(coveredFor(true)).toBe(0);
 });
 
 it('leaves what follows from a card of the user near that in sight, although nothing is free', () => {

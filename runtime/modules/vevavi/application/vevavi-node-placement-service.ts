@@ -97,11 +97,15 @@ export class VevaviNodePlacementService {
     return seen ?? this.#findOutOfSight(canvas, wish);
   }
 
-  /** Places for cards that the user brings without pointing anywhere, in the arrangement for which there is room in sight. */
+  /**
+   * Places for cards that the user brings without pointing anywhere, in the arrangement for which there is room in sight.
+   * Those for a message cover nothing: without room they come out of sight.
+   */
   nextTogether(
     sessionOrVevaviId: string,
     arrangements: readonly Arrangement[],
     sourceNodeIds: readonly string[] = [],
+    isForMessage = false,
   ): Point[] {
     const canvas = this.#open(sessionOrVevaviId);
     const hasRoom = (cards: Arrangement) => {
@@ -110,7 +114,7 @@ export class VevaviNodePlacementService {
     };
     const cards = arrangements.find(hasRoom) ?? arrangements[0]!;
     const { width, height } = boundsOf(cards);
-    const place = this.next(sessionOrVevaviId, sourceNodeIds, { width, height, isByUser: true });
+    const place = this.next(sessionOrVevaviId, sourceNodeIds, { width, height, isByUser: !isForMessage });
     return movedTo(place, cards).map(inWhole);
   }
 
@@ -261,19 +265,20 @@ export class VevaviNodePlacementService {
     const [place] = places as [Point];
     const sight = this.#sights.get(canvas.vevaviId);
     const view = sight?.visibleBounds;
-    if (!view) return clearOfOthers(place, canvas);
+    const { width, height } = card;
+    if (!view) return clearOfOthers({ ...place, width, height }, canvas);
     if (near.length > 0) {
       const around = grownBy(Math.max(view.width, view.height), boundsOf(near));
       const taken = [...canvas.cards, ...groupFrames(canvas.nodes)];
       const room = new RoomInSight({ ...sight, visibleBounds: around }, taken);
-      return room.find(places, card) ?? clearOfOthers(place, canvas);
+      return room.find(places, card) ?? clearOfOthers({ ...place, width, height }, canvas);
     }
     const inView = {
       x: Math.max(view.x, Math.min(place.x, view.x + view.width)),
       y: Math.max(view.y, Math.min(place.y, view.y + view.height)),
     };
     const isFar = Math.hypot(place.x - inView.x, place.y - inView.y) > view.width / 2;
-    return clearOfOthers(isFar ? inWhole(inView) : place, canvas);
+    return clearOfOthers({ ...(isFar ? inWhole(inView) : place), width, height }, canvas);
   }
 
   /** The user sees it come in any case: beside its sources or upon a corner of them, or else where there is room. */
@@ -371,12 +376,12 @@ const collapsedGroups = (nodes: readonly VevaviDocumentNode[]) =>
   new Set(nodes.filter(({ data }) => data.collapsed).map(({ id }) => id));
 
 /** Upon a card it would hide it, and within a frame it would look like a member. */
-function clearOfOthers(place: Point, { cards, nodes }: Canvas): Point {
+function clearOfOthers(place: Rectangle, { cards, nodes }: Canvas): Point {
   const withGap = (others: readonly Rectangle[]) => others.map((other) => grownBy(gapBesideGroups, other));
   const frames = withGap(groupFrames(nodes));
-  if (new RectangleGrid([...cards, ...frames]).overlapping({ ...place, ...newCardSize }).length === 0) return place;
+  if (new RectangleGrid([...cards, ...frames]).overlapping(place).length === 0) return cornerOf(place);
   const taken = new RectangleGrid([...withGap(cards), ...frames]);
-  return nearestFreePosition(place, newCardSize, taken, gapBesideGroups);
+  return nearestFreePosition(place, place, taken, gapBesideGroups);
 }
 
 /** All of them at the nearest place where none covers what is taken. */

@@ -51,6 +51,7 @@ export interface VevaviHost {
     vevaviId: string,
     arrangements: readonly Arrangement[],
     sourceNodeIds?: readonly string[],
+    isForMessage?: boolean,
   ): Point[];
   vevaviPlaceOfCopies(vevaviId: string, copies: PastedCards): PlacesAtHand;
 
