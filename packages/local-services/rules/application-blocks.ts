@@ -45,6 +45,8 @@ const steering = /\[USER_STEERING\]\s*(.*?)\s*\[\/USER_STEERING\].*/s;
 /** What the user wrote earlier, and nobody began. A line of the application stands above it. */
 const failedRequest = /^\[AMBREL_FAILED_REQUEST\]\n.*?\n(.*)\n\[\/AMBREL_FAILED_REQUEST\]$/s;
 const resuming = /^Continue the task left unfinished.*/s;
+/** Cards that the user names within the text: "Make a page | with [^1] and [^2]". The selection tells which they are. */
+const cardMarks = /(?:用\s*|\b(?:with|from|using)\s+)?\[\^\d+\](?:(?:\s|,|、|和|and\b)*\[\^\d+\])*/g;
 /** What was chosen at a card stands below the user's words. */
 const settings = /\n\nUse these generation settings:.*/s;
 const earlierConversation = /^.*<summary>.*<\/summary>/s;
@@ -86,11 +88,7 @@ export function readUserWords(text: string): UserWords {
   const library = readLibraryView(blocks.get('AMBREL_WORKSPACE_CONTEXT') ?? '');
   const update = blocks.get('AMBREL_VEVAVI_SELECTION_UPDATE');
   const canvas = update ?? blocks.get('AMBREL_VEVAVI_REQUEST');
-  const words = (said ?? plain)
-    .replace(resuming, '')
-    .replace(settings, '')
-    .replace(/\[\^\d+\]/g, '') // marks of selected cards within the text
-    .trim();
+  const words = (said ?? plain).replace(resuming, '').replace(settings, '').replace(cardMarks, '').trim();
   return {
     words: wantsDrafts ? withoutMode(words) : words,
     continues: said !== undefined || resuming.test(plain),
@@ -98,7 +96,8 @@ export function readUserWords(text: string): UserWords {
     ...(canvas ? { canvas: readCanvasRequest(canvas) } : {}),
     circumstances: {
       ...(library && { library }),
-      ...(blocks.has('AMBREL_SESSION_TITLE_REQUEST') && { wantsTitle: true }),
+      // Words with names of cards are the title as they stand, which the application gives by itself.
+      ...(blocks.has('AMBREL_SESSION_TITLE_REQUEST') && plain.search(cardMarks) < 0 && { wantsTitle: true }),
       ...(/: automatic\b/.test(mode) && { isAutomatic: true }),
       ...(wantsDrafts && { wantsDrafts }),
     },

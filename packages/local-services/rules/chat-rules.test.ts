@@ -1218,6 +1218,17 @@ it('talks in the language of the latest words that show one, and gives a title w
   expect(canvas.say(`Ideas for a tea house${titleRequest}`)).toMatch(/\n<!--AMBREL_SESSION_TITLE:A tea house-->$/);
 });
 
+it.each([
+  ['用 [^1] 和 [^2] 写一个六个镜头的分镜', '这部短片讲什么？一句话就够了，比如“一只纸船在雨里漂过老街”。'],
+  [
+    'Make a storyboard with [^1] and [^2]',
+    'What should the film be about? One sentence is enough, such as “a paper boat drifts through the rain”.',
+  ],
+])('asks what is to be told of the cards that "%s" names, and leaves the title to the application', (wish, answer) => {
+  const photos = ['dough.jpg', 'oven.jpg'].map((title) => ({ title, description: 'Local file' }));
+  expect(new PracticeCanvas().say(wish + selection(...photos) + titleRequest)).toBe(answer);
+});
+
 it.each<[ChatProtocol, result: string, isError: boolean, answer: string]>([
   ['anthropic-messages', 'Successfully wrote 5 bytes to notes.txt', false, 'That is done.'],
   ['anthropic-messages', 'The disk is full', true, 'That did not work: The disk is full'],

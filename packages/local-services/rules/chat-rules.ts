@@ -128,7 +128,9 @@ function questionOfFilm([wish]: readonly Wish[], task: Task): string | undefined
   const isThere = wish.goal === 'film' && madeCards({ events: history }).some(({ text }) => text === look);
   // "Make it three shots" wants no other film, but "Make a storyboard" does.
   if (isThere) return wishes.film.test(wish.said) ? say.aboutWhat : say.keepsText;
-  return topic || canvas.selection.length > 0 || canvas.target ? undefined : say.aboutWhat;
+  // A clip can be of the selected picture, in which a storyboard would find nothing to tell.
+  const isOfPicture = wish.goal === 'clip' && (canvas.selection.length > 0 || canvas.target);
+  return topic || isOfPicture ? undefined : say.aboutWhat;
 }
 
 /** What surrounds the words of the service that makes pictures and films. */

@@ -1,6 +1,7 @@
 import { cutText } from '../../../platform/file-names.js';
 import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
+import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
 import { messageOf } from '../../../shared/values/message-of.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { onceThereIsRoom } from '../../kernel/once-there-is-room.js';
@@ -91,7 +92,10 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
     const vevaviNodeId = nodeWork?.targetNodeId;
     if (agentRunProjectsToConversation(vevaviNodeId)) {
       const references = messageReferences(referenceAssets);
-      const named = references.reduce((text, { marker, title }) => text.replaceAll(marker, title), prompt);
+      const named = references.reduce(
+        (text, { marker, title }) => text.replaceAll(marker, withoutFileEnding(title)),
+        prompt,
+      );
       sessionSettings.prepareTitle(sessionId, named);
       services.conversationTimeline.addMessage({
         sessionId,
