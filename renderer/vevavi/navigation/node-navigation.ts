@@ -16,6 +16,7 @@ import {
   showCards,
   shownFor,
   wholeZoom,
+  zoomToSee,
 } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
@@ -110,7 +111,7 @@ export async function createNode(
 
 /**
  * Selects cards that have come, and gives one that can be seen the focus. The view goes to them only if none can, and not
- * for who has looked elsewhere since.
+ * for who has looked elsewhere since. Where there is nothing else, it goes back as far as they need.
  */
 export async function goOnWithCards(
   context: VevaviContext,
@@ -123,7 +124,16 @@ export async function goOnWithCards(
   context.view.selectNodes(nodeIds, origin);
   const isElsewhere = since && !deepEqualIgnoringFunctions(since, context.flow?.getViewport());
   if (isElsewhere) await appearance(() => context.flow?.getInternalNode(first)?.measured.width);
-  else await goAfter(context, () => showCards(context, nodeIds, true));
+  else {
+    await goAfter(context, async () => {
+      await showCards(context, nodeIds, true);
+      const { flow, stage, conversation } = context;
+      const came = new Set(cameIds);
+      const hasOthers = conversation?.nodes.some(({ id, kind }) => !came.has(id) && kind !== 'operation');
+      if (hasOthers || !flow || !stage.current) return;
+      if (zoomToSee(flow, stage.current, nodeIds) < flow.getZoom()) await showCards(context, nodeIds);
+    });
+  }
   // The focus would stay at an earlier card, which looks as if that were selected too. But who has begun to write meanwhile
   // must not lose a letter. The graph view goes to a card that gets the focus out of sight.
   const { activeElement } = document;
