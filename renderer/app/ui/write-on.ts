@@ -1,6 +1,7 @@
-/** The `ref` of a field in which one writes at once: goes on where the text ends, but begins to read at its top. */
+/** The `ref` of a field in which one writes at once: where the text ends, or at its beginning where the end is out of sight. */
 export function writeOn(field: HTMLTextAreaElement | null): void {
-  field?.focus({ preventScroll: true });
-  field?.setSelectionRange(field.value.length, field.value.length);
-  field?.scrollTo(0, 0);
+  if (!field) return;
+  const place = field.scrollHeight > field.clientHeight ? 0 : field.value.length;
+  field.focus({ preventScroll: true });
+  field.setSelectionRange(place, place);
 }
