@@ -5,7 +5,7 @@ import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { ArtifactPreview } from '../context/artifact-preview.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { nodeOpenMode, pickArtifactItem } from '../rules/node-content.js';
-import { copyItem, saveItem } from './item-files.js';
+import { copyItem, saveItem, tellUnseenWork } from './item-files.js';
 
 /** What the viewer's buttons do. False: it failed or was given up; a failure has been shown. */
 export type ArtifactActions = ReturnType<typeof artifactActions>;
@@ -39,6 +39,7 @@ export function artifactActions(context: VevaviContext) {
     showPresent,
     save: (item: ArtifactItem, suggestedTitle?: string) => saveItem(context, item, suggestedTitle),
     copyToClipboard: (item: ArtifactItem) => copyItem(context, item),
+    tellKeptText: () => tellUnseenWork(context, context.t('artifact.textKept')),
 
     async setCurrentRevision(nodeId: string, revisionId: string) {
       const { activeSessionId, invoke } = context;

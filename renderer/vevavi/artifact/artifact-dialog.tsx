@@ -35,7 +35,9 @@ function TextDialog({
   const { t } = useLocale();
   const writing = useNodeWriting(node, actions.writeText);
   const close = async () => {
-    if (await writing.leave()) onClose();
+    if (!(await writing.leave())) return;
+    onClose();
+    if (writing.isEmptied) actions.tellKeptText();
   };
   const title = nodeTitle(node, t);
   return (

@@ -24,6 +24,10 @@ export const artifactMessages = {
     'The card has changed elsewhere. Saving replaces that text.',
   ],
   'artifact.textRefused': ['还没有保存，你写的文本会留在这里', 'Not saved yet. What you wrote stays here.'],
+  'artifact.textKept': [
+    '空文本不会保存，节点保留原来的内容。要删除节点，请按 Delete。',
+    'An empty text is not saved, so the card keeps its words. Press Delete to remove it.',
+  ],
   'artifact.earlierText': ['你之前在这里写的文本还没有保存。', 'Something you wrote here earlier was never saved.'],
   'artifact.takeEarlierText': ['取回', 'Bring it back'],
   'artifact.dropEarlierText': ['丢弃', 'Discard it'],

@@ -96,6 +96,15 @@ test('whoever writes on a card that the agent moves to the trash hears where it 
   expect(page.container.textContent).toContain('has been moved to the trash');
 });
 
+test('whoever deletes all words of a card and leaves hears that they stay', async () => {
+  const page = await open();
+  await page.view('story');
+  await page.write('');
+  await page.leave();
+  expect(page.written()).toEqual([]);
+  expect(page.container.textContent).toContain('An empty text is not saved');
+});
+
 test('closing the viewer saves what was written, and sends nothing when nothing was', async () => {
   const page = await open();
   await page.view('brief');

@@ -50,6 +50,8 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText) {
   return {
     text,
     state,
+    /** Somebody has deleted all that the card says, which it goes on saying until there is something else. */
+    isEmptied: !text.trim() && stored.trim() !== '',
     write,
     save,
     /**
