@@ -93,15 +93,6 @@ test('canvases keep their places while the user works, and new ones come first',
   expect(names()).toEqual(['E', ...before]);
 });
 
-test('canvases stand in the order in which they were made, whichever has changed since', () => {
-  const made = [...canvases.entries()].map(([day, vevavi]) => ({ ...vevavi, createdAt: `2030-01-0${day + 1}` }));
-  for (const changed of [made, made.toReversed()]) {
-    const { container } = openSidebar({ canvases: changed, unreadSessionIds: new Set() });
-    const names = [...container.querySelectorAll('.vevavi-row__open .cut')].map((row) => row.textContent);
-    expect(names).toEqual(['D', 'C', 'B', 'A']);
-  }
-});
-
 test('a paused task is marked, and one that waits in another project at the way there', () => {
   const paused = (vevaviId: string) => ({ ...sessions[1]!, id: 'other', vevaviId, status: 'paused' as const });
   const marked = (vevaviId: string) => {

@@ -23,10 +23,7 @@ export function openLibrarySessions({
   );
 }
 
-/**
- * What the user has not seen yet comes first, and who waits for them elsewhere. The others stand in the order in which they
- * were made, the newest first: that is the same after each start, whatever the user has worked on.
- */
+/** What the user has not seen yet comes first, and who waits for them elsewhere; otherwise the order of the catalog holds. */
 export function listedVevavies(input: {
   canvases: AppSnapshot['canvases'];
   sessions: SessionSummary[];
@@ -38,10 +35,7 @@ export function listedVevavies(input: {
   const inLibrary = new Set(openLibrarySessions(input));
   const ofCanvases = input.sessions.filter((session) => !inLibrary.has(session));
   const waiting = waitingStates(ofCanvases, 'vevaviId');
-  const inOrder = input.canvases.toSorted(
-    (one, other) => Number(other.pinned) - Number(one.pinned) || other.createdAt.localeCompare(one.createdAt),
-  );
-  const listed = inOrder.map((vevavi) => {
+  const listed = input.canvases.map((vevavi) => {
     // Any conversation of the canvas, because nobody would look for the others.
     const waitingState = waiting.get(vevavi.id);
     if (waitingState) return { vevavi, state: waitingState };

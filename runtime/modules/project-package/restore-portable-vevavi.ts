@@ -23,16 +23,14 @@ export function restorePortableVevavi(
   const { repository } = services;
   const { manifest, archivedAt, directory } = vevavi;
   const vevaviId = ids.vevavi.get(vevavi.id)!;
-  const changedAt = isDateText(manifest.updatedAt) ? manifest.updatedAt : timestamp;
   repository.insert('canvases', {
     id: vevaviId,
     project_id: projectId,
     title: catalogName(manifest.title) || text.untitledVevavi,
     archived_at: isDateText(archivedAt) ? archivedAt : null,
     directory_path: directory,
-    // Canvases are listed by it, and folders do not tell when they were made.
-    created_at: changedAt,
-    updated_at: changedAt,
+    created_at: timestamp,
+    updated_at: isDateText(manifest.updatedAt) ? manifest.updatedAt : timestamp,
   });
   const sessions = restore.portableSessionsByVevavi.get(vevavi.id) ?? [];
   const ownSessionIds = sessions
