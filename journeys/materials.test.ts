@@ -58,8 +58,6 @@ test('a picture of one canvas is found in the library, put on another and taken 
   await page.mouse.down();
   const { width, height } = page.viewportSize() ?? { width: 1_200, height: 800 };
   await page.mouse.move(width / 2, height / 2, { steps: 5 });
-  expect(await page.locator('.stage__library.is-aside').count()).toBe(0);
-  await page.mouse.move(width - 100, height / 2, { steps: 5 });
   // The library makes way for the canvas below it.
   await page.locator('.stage__library.is-aside').waitFor({ state: 'attached' });
   await page.mouse.move(width / 2, height / 2, { steps: 5 });

@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { type DragEvent, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { MaterialLibraryScreen } from '../../screens/material-library/material-library-screen.js';
@@ -19,11 +19,12 @@ import { VevaviToolBar } from './vevavi-tool-bar.js';
 
 /**
  * The canvas with what floats over it. While the material library is open the canvas lies hidden below it, so that it
- * keeps its view and selection. It shows once a material is dragged out of the library, to be dropped on it.
+ * keeps its view and selection. It shows once a material is carried away from its place, to be dropped on it.
  */
 export function VevaviStage({ context }: { context: VevaviContext }): ReactNode {
   const libraryOpen = useMaterialLibraryState((state) => state.libraryOpen);
   const [isAside, setAside] = useState(false);
+  const dragStart = useRef({ clientX: 0, clientY: 0 });
   const isCovered = libraryOpen && !isAside;
   const strayClicks = useStrayClicks();
   useAwayFolder(context);
@@ -56,9 +57,11 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
         // biome-ignore lint/a11y/noStaticElementInteractions: it only hears of the materials in it.
         <div
           className={`stage__library ${isAside ? 'is-aside' : ''}`}
-          onDragLeave={({ dataTransfer, currentTarget, relatedTarget }) => {
-            const hasLeft = relatedTarget instanceof Node && !currentTarget.contains(relatedTarget);
-            if (hasLeft && dataTransfer.types.includes(materialVersionsType)) setAside(true);
+          onDragStart={({ clientX, clientY }) => {
+            dragStart.current = { clientX, clientY };
+          }}
+          onDragOver={(event) => {
+            if (isCarriedAway(event, dragStart.current)) setAside(true);
           }}
           onDragEnd={() => setAside(false)}
         >
@@ -69,6 +72,19 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
       )}
     </section>
   );
+}
+
+/** A hand that trembles while it clicks carries nothing away. */
+const leastWay = 40;
+
+/** Over the list beside the materials, they are for one of the collections there. */
+function isCarriedAway(
+  { clientX, clientY, dataTransfer, target }: DragEvent,
+  start: Pick<DragEvent, 'clientX' | 'clientY'>,
+): boolean {
+  const way = Math.hypot(clientX - start.clientX, clientY - start.clientY);
+  const isOverMaterials = target instanceof Element && target.closest('.library__content') !== null;
+  return way > leastWay && isOverMaterials && dataTransfer.types.includes(materialVersionsType);
 }
 
 /** Says once that the files of the canvas are missing, before the user works on and wonders. */
