@@ -1,4 +1,4 @@
-import { type GroupRefitDeps, refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
+import { type GroupRefitDeps, groupIdsOf, refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
 import { readVevaviGraph, shownEdgeChanges } from '../vevavi/application/shown-edge-changes.js';
 import { vevaviGeometryChanges } from '../vevavi/application/vevavi-geometry-changes.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
@@ -45,11 +45,11 @@ export function connectToOperation(
       return { ...plan, additions, moves, toRevision: Math.max(plan.toRevision, toRevision) };
     },
     reason,
-    write({ additions, moves }) {
+    write({ additions, moves }, { before: { nodes } }) {
       const before = readVevaviGraph(documents, vevaviId);
       for (const { source, target } of additions) host.insertEdge(vevaviId, source, target);
       documents.updateNodePositions(vevaviId, moves);
-      const { changedNodeIds } = refitVevaviGroups(deps, vevaviId, 'all');
+      const { changedNodeIds } = refitVevaviGroups(deps, vevaviId, groupIdsOf(nodes.filter(({ id }) => id === nodeId)));
       return [
         ...vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds]),
         ...shownEdgeChanges(before, { ...before, edges: documents.listDocumentEdges(vevaviId) }),

@@ -14,7 +14,10 @@ export interface GroupRefitDeps {
 export interface GroupRefitOptions {
   /** The sizes of the members, where the caller knows newer ones than those that are kept. */
   measuredSizes?: VevaviNodeSizes;
-  /** A group whose members are all among these nodes may get a smaller frame, too. */
+  /**
+   * A group whose members are all among these nodes may get a smaller frame, too. Those of them that get room also leave the
+   * frames of groups to which they don't belong.
+   */
   placedNodeIds?: ReadonlySet<string>;
   /**
    * Nodes that get room: frames push away what they cover for them. Agents need it, who do not see the canvas. What users do
@@ -32,28 +35,31 @@ export interface GroupRefit {
   pushedAway: VevaviNodeMove[];
 }
 
-/** Draws the frames of groups around their members again. Joins the change that made it necessary, whose delta has to tell of it. */
+/**
+ * Draws the frames of groups around their members again. Only of those that the change concerns: what it leaves alone keeps
+ * its frame. Joins the change that made it necessary, whose delta has to tell of it.
+ */
 export function refitVevaviGroups(
   { documents, host }: GroupRefitDeps,
   vevaviId: string,
-  groupIds: readonly string[] | 'all',
+  groupIds: readonly string[],
   { measuredSizes, placedNodeIds = new Set(), roomFor = new Set() }: GroupRefitOptions = {},
 ): GroupRefit {
   const nothing = { resizedGroupIds: [], changedNodeIds: [], pushedAway: [] };
-  if (groupIds.length === 0) return nothing;
+  const leavesOtherGroups = placedNodeIds.size > 0 && roomFor.size > 0;
+  if (groupIds.length === 0 && !leavesOtherGroups) return nothing;
   // One read for all groups: on a large canvas it takes longer than everything else here.
   const nodes = documents.listActiveDocumentNodes(vevaviId);
-  const groups = groupIds === 'all' ? nodes.filter(isGroup) : findGroups(documents, vevaviId, nodes, groupIds);
-  if (groups.length === 0) return nothing;
+  const groups = findGroups(documents, vevaviId, nodes, groupIds);
+  const groupsInQuestion = leavesOtherGroups ? nodes.filter(isGroup) : groups;
+  if (groupsInQuestion.length === 0) return nothing;
 
   const keptSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
   const members = listsByKey(nodes.map((node) => [node.groupId, node]));
   const membersOf = (group: VevaviDocumentNode) => members.get(group.id) ?? [];
   const fits = groups.flatMap((group) => {
     const preserveFrame = !membersOf(group).every(({ id }) => placedNodeIds.has(id));
-    const sizes = measuredSizes ?? keptSizes;
-    const isByAgent = roomFor.size > 0;
-    return fitVevaviGroup(group, membersOf(group), { measuredSizes: sizes, preserveFrame, isByAgent }) ?? [];
+    return fitVevaviGroup(group, membersOf(group), { measuredSizes: measuredSizes ?? keptSizes, preserveFrame }) ?? [];
   });
   for (const { nodeId, ...change } of fits) documents.updateNodeDocument(vevaviId, nodeId, change);
 
@@ -63,7 +69,7 @@ export function refitVevaviGroups(
     return change ? { ...node, ...change } : node;
   });
   const pushedAway = ejectCollidingNonMembers(fittedNodes, {
-    groupIds: groups.map(({ id }) => id),
+    groupIds: groupsInQuestion.map(({ id }) => id),
     roomFor,
     measuredSizes: keptSizes,
   });
@@ -72,6 +78,11 @@ export function refitVevaviGroups(
   const resizedGroupIds = [...fitted.keys()];
   const changedNodeIds = [...resizedGroupIds, ...pushedAway.map(({ nodeId }) => nodeId)];
   return { resizedGroupIds, changedNodeIds, pushedAway };
+}
+
+/** The groups among these nodes, and those to which others of them belong. */
+export function groupIdsOf(nodes: readonly VevaviDocumentNode[]): string[] {
+  return [...new Set(nodes.flatMap((node) => (isGroup(node) ? node.id : (node.groupId ?? []))))];
 }
 
 const isGroup = (node: VevaviDocumentNode) => node.kind === 'group';

@@ -12,7 +12,7 @@ import type { VevaviDocumentRepository } from '../ports/vevavi-document-reposito
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { layOnTop } from './lay-on-top.js';
-import { refitVevaviGroups } from './refit-vevavi-groups.js';
+import { groupIdsOf, refitVevaviGroups } from './refit-vevavi-groups.js';
 import { vevaviGeometryChanges } from './vevavi-geometry-changes.js';
 import type { MutateVevavi, VevaviChangeContext } from './vevavi-mutation-coordinator.js';
 
@@ -118,9 +118,12 @@ export class VevaviGroupingService {
       write: ({ vevaviId, nodeId, x, y, groupChanges, moves, affectedGroupIds }, { before }) => {
         documents.updateNodePositions(vevaviId, [{ nodeId, x, y }, ...moves]);
         documents.updateNodeGroups(vevaviId, groupChanges);
-        const groupIds = moves.length > 0 ? 'all' : affectedGroupIds;
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
         const movedIds = moves.map(idOfNode);
+        const concerned = new Set([
+          ...affectedGroupIds,
+          ...groupIdsOf(before.nodes.filter(({ id }) => movedIds.includes(id))),
+        ]);
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, [...concerned]);
         const raisedIds = layOnTop(documents, vevaviId, { nodeIds: [nodeId, ...movedIds], before: before.nodes });
         return [
           ...vevaviGeometryChanges(documents, vevaviId, [...movedIds, ...raisedIds]),

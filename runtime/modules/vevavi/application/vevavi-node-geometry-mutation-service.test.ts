@@ -117,6 +117,20 @@ describe('moving', () => {
     expect(shown()).toEqual(stored());
   });
 
+  it.each([true, false])('leaves groups alone that it does not concern (by an agent: %s)', (isByAgent) => {
+    const { addCard, addNodes, geometry, vevaviId, frameOf } = openVevaviGeometry();
+    const data = { width: 400, height: 300, groupMemberCount: 1 };
+    addNodes({ id: 'group', kind: 'group', data }, { id: 'wide', kind: 'group', x: 1_000, data });
+    addCard('near its edge', 2, 60, { groupId: 'group' });
+    addCard('over its edge', 1_300, 60, { groupId: 'wide' });
+    addCard('moved', 0, 900);
+    geometry.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: 'moved', x: 90, y: 900 }], isByAgent });
+    expect([frameOf('group'), frameOf('wide')]).toEqual([
+      [0, 0, 400, 300],
+      [1_000, 0, 400, 300],
+    ]);
+  });
+
   it('leaves cards where an agent has put them, and says what stands elsewhere', () => {
     const { addCard, groups, geometry, vevaviId, placeOf, frameOf, node, shown, stored } = openVevaviGeometry();
     for (const [index, id] of ['a', 'b', 'c', 'd'].entries()) addCard(id, index * 300, 0);

@@ -12,7 +12,7 @@ import type { VevaviHost } from '../ports/vevavi-host.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { joinGroupsAround } from './join-groups-around.js';
 import { layOnTop } from './lay-on-top.js';
-import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
+import { type GroupRefitDeps, groupIdsOf, refitVevaviGroups } from './refit-vevavi-groups.js';
 import { placeOf, storedSize, vevaviGeometryChanges } from './vevavi-geometry-changes.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
@@ -82,7 +82,7 @@ export class VevaviNodeGeometryMutationService {
       write: ({ changes }, { before }) => {
         documents.updateNodePositions(vevaviId, changes);
         const placedNodeIds = isByAgent ? new Set(positions.map(({ nodeId }) => nodeId)) : undefined;
-        const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#deps, vevaviId, 'all', {
+        const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(before.nodes), {
           placedNodeIds,
           roomFor: placedNodeIds,
         });
@@ -130,12 +130,12 @@ export class VevaviNodeGeometryMutationService {
           documents.updateNodeSize({ vevaviId, nodeId, width, height, data: { ...node!.data, width, height } });
         }
         documents.updateNodePositions(vevaviId, moves);
-        const groupId = node!.kind === 'group' ? nodeId : node!.groupId;
-        const ownGroup = groupId ? [groupId] : [];
-        const groupIds = moves.length > 0 ? 'all' : ownGroup;
-        const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupIds, {
-          roomFor: isByAgent ? new Set([nodeId]) : undefined,
-        });
+        const { changedNodeIds, pushedAway } = refitVevaviGroups(
+          this.#withoutSizeOf(nodeId),
+          vevaviId,
+          groupIdsOf([node!]),
+          { roomFor: isByAgent ? new Set([nodeId]) : undefined },
+        );
         placedElsewhere = pushedAway;
         // The measured size goes before anybody hears of the change: it is that of the old card.
         unitOfWork.afterCommit(

@@ -45,11 +45,10 @@ describe('the frame of a group', () => {
     expect(fitVevaviGroup({ ...stored, ...wider }, three)).toMatchObject({ ...wider, data: { groupMemberCount: 3 } });
   });
 
-  it('changes nothing for a card that the user lays near its edge, but keeps the distance for an agent', () => {
+  it('changes nothing for a card near its edge', () => {
     const stored = { ...group('g', 62, 46), ...frame };
     const nearEdge = [...three.slice(1), node('a', 64, 48)];
     expect(fitVevaviGroup(stored, nearEdge)).toBeUndefined();
-    expect(fitVevaviGroup(stored, nearEdge, { isByAgent: true })).toMatchObject({ x: 26, y: -6 });
   });
 
   it('stays when the last member leaves, without the old count', () => {

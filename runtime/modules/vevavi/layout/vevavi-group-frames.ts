@@ -24,25 +24,17 @@ const leastPadding = 12;
 
 /**
  * What to write so that the group encloses its active members and knows their number; undefined when it does already.
- * A frame that is preserved never shrinks, and grows only where members stick out of it, or for an agent where they come too
- * near to its edge.
+ * A frame that is preserved never shrinks, and grows only where members stick out of it.
  */
 export function fitVevaviGroup(
   group: VevaviDocumentNode,
   members: readonly VevaviDocumentNode[],
-  {
-    measuredSizes,
-    preserveFrame = true,
-    isByAgent = false,
-  }: { measuredSizes?: VevaviNodeSizes; preserveFrame?: boolean; isByAgent?: boolean } = {},
+  { measuredSizes, preserveFrame = true }: { measuredSizes?: VevaviNodeSizes; preserveFrame?: boolean } = {},
 ): VevaviNodeContentChange | undefined {
   const { badge, ...data } = group.data;
   const { x, y, ...size } =
     members.length > 0
-      ? frameAround(boundsOf(members.map((node) => cardOf(node, measuredSizes))), {
-          preserved: preserveFrame ? group : undefined,
-          isByAgent,
-        })
+      ? frameAround(boundsOf(members.map((node) => cardOf(node, measuredSizes))), preserveFrame ? group : undefined)
       : { x: group.x, y: group.y };
   const fitted = { ...data, ...size, groupMemberCount: members.length };
   const isUnchanged =
@@ -55,10 +47,7 @@ export function fitVevaviGroup(
   return isUnchanged ? undefined : { nodeId: group.id, kind: group.kind, x, y, data: fitted };
 }
 
-function frameAround(
-  cards: Rectangle,
-  { preserved, isByAgent }: { preserved?: VevaviDocumentNode; isByAgent: boolean },
-): Rectangle {
+function frameAround(cards: Rectangle, preserved: VevaviDocumentNode | undefined): Rectangle {
   let left = wholeCoordinate(cards.x - groupPaddingX);
   let top = wholeCoordinate(cards.y - groupHeaderHeight);
   let right = cards.x + cards.width + groupPaddingX;
@@ -66,17 +55,10 @@ function frameAround(
   if (preserved) {
     const { x, y, data } = preserved;
     const [farX, farY] = [x + (chosenLength(data.width) ?? 0), y + (chosenLength(data.height) ?? 0)];
-    if (!isByAgent) {
-      // A card that the user lays into the frame changes nothing, however near to the edge.
-      left = cards.x < x ? wholeCoordinate(cards.x - leastPadding) : x;
-      top = cards.y < y ? top : y;
-      right = cards.x + cards.width > farX ? cards.x + cards.width + leastPadding : farX;
-      bottom = cards.y + cards.height > farY ? cards.y + cards.height + leastPadding : farY;
-    }
-    left = Math.min(left, x);
-    top = Math.min(top, y);
-    right = Math.max(right, farX);
-    bottom = Math.max(bottom, farY);
+    left = cards.x < x ? wholeCoordinate(cards.x - leastPadding) : x;
+    top = cards.y < y ? top : y;
+    right = cards.x + cards.width > farX ? cards.x + cards.width + leastPadding : farX;
+    bottom = cards.y + cards.height > farY ? cards.y + cards.height + leastPadding : farY;
   }
   const { minWidth, minHeight } = VEVAVI_GROUP_RESIZE_BOUNDS;
   return {
