@@ -6,7 +6,7 @@ import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { positionWithinVevavi } from '../domain/vevavi-position.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
-import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
+import { resolveVevaviNodeSize, sizeWithWholeText } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
@@ -114,12 +114,13 @@ export class VevaviNodeGeometryMutationService {
     const node = documents.findActiveDocumentNode(vevaviId, nodeId);
     // Many cards have never been given the size at which they are drawn. To ask for it changes nothing.
     const drawn = node && { ...node, ...resolveVevaviNodeSize(node, host.measuredVevaviNodeSizes(vevaviId, [node])) };
+    const wanted = drawn && !isByAgent ? sizeWithWholeText(drawn, drawn, size) : size;
     let placedElsewhere: VevaviNodeMove[] = [];
     mutateVevavi({
       vevaviId,
       read: () => ({ nodes: drawn ? [drawn] : [] }),
       plan(document) {
-        const resized = document.resizeNode({ nodeId, ...size });
+        const resized = document.resizeNode({ nodeId, ...wanted });
         const moved = document.moveNodes(position ? [{ nodeId, ...position }] : []);
         const toRevision = Math.max(resized.toRevision, moved.toRevision);
         return { ...resized, toRevision, moves: moved.changes };

@@ -1,6 +1,12 @@
 import { describe, expect, it } from 'vitest';
 import type { VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
-import { estimateVevaviNodeSize, heightForNewText, resolveVevaviNodeSize, unseenText } from './vevavi-node-size.js';
+import {
+  estimateVevaviNodeSize,
+  heightForNewText,
+  resolveVevaviNodeSize,
+  sizeWithWholeText,
+  unseenText,
+} from './vevavi-node-size.js';
 
 const node = (kind: VevaviNodeKind, data: object = {}) => ({ id: 'n', kind, data: { title: '', ...data } });
 
@@ -74,6 +80,20 @@ describe('the estimated size of a card', () => {
   ])('grows with a text only where all %d letters were seen on %j', (letters, size, height) => {
     const written = (length: number) => node('instruction', { description: 'x'.repeat(length), ...size });
     expect(heightForNewText(written(letters), written(500))).toBe(height);
+  });
+
+  it.each<[string, [number, number], [number, number], [number, number]]>([
+    ['higher when narrower', [220, 44], [120, 44], [120, 64]],
+    ['lower again when wider', [120, 64], [220, 64], [220, 44]],
+    ['no higher where there is room', [220, 100], [120, 100], [120, 100]],
+    ['as high as its lines where it is drawn too little higher', [220, 44], [64, 70], [64, 84]],
+    ['lower where the user wants that', [120, 64], [64, 44], [64, 44]],
+    ['what it is drawn to without a change of its width', [120, 64], [120, 70], [120, 70]],
+    ['what it is drawn to where not all was seen', [64, 44], [70, 44], [70, 44]],
+  ])('becomes %s', (_, [width, height], to, expected) => {
+    const card = node('instruction', { description: 'Breakfast till eleven' });
+    const size = sizeWithWholeText(card, { width, height }, { width: to[0], height: to[1] });
+    expect([size.width, size.height]).toEqual(expected);
   });
 
   it.each([

@@ -2,6 +2,7 @@ import type { Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import {
   DRAFT_NODE_CARD_SIZE,
+  normalizeVevaviNodeResize,
   shapedVevaviNodeSize,
   vevaviAssetGridGeometry,
   vevaviNodeResizeBounds,
@@ -146,9 +147,33 @@ export function unseenText({ kind, data }: Pick<VevaviNodeContent, 'kind' | 'dat
   if (kind !== 'instruction' || data.draft) return {};
   const { width, height } = estimateVevaviNodeSize({ kind, data });
   const { maxHeight } = vevaviNodeResizeBounds({ kind, data });
-  const needed = writtenCardHeight(data, width, Math.ceil(maxHeight / writtenCard.lineHeight));
+  const needed = wholeTextHeight(data, width, maxHeight);
   if (needed <= height) return {};
   return needed <= maxHeight ? { heightForWholeText: needed } : { textIsCut: true };
+}
+
+const wholeTextHeight = (data: VevaviNodeData, width: number, maxHeight: number) =>
+  writtenCardHeight(data, width, Math.ceil(maxHeight / writtenCard.lineHeight));
+
+/**
+ * The size that a card gets which the user has drawn from one size to another. A text that was seen whole still is when its
+ * lines break elsewhere, unless the user has made the card lower by a line or more.
+ */
+export function sizeWithWholeText(
+  { kind, data }: Pick<VevaviNodeContent, 'kind' | 'data'>,
+  from: Size,
+  to: Size,
+): Size {
+  if (kind !== 'instruction' || data.draft || data.items?.length) return to;
+  const bounds = vevaviNodeResizeBounds({ kind, data });
+  const wanted = normalizeVevaviNodeResize(to.width, to.height, bounds);
+  if (!wanted || wanted.width === from.width) return to;
+  const { lineHeight } = writtenCard;
+  const neededBefore = wholeTextHeight(data, from.width, bounds.maxHeight);
+  if (neededBefore > from.height || from.height - wanted.height >= lineHeight) return to;
+  const needed = wholeTextHeight(data, wanted.width, bounds.maxHeight);
+  const wasFitting = from.height - neededBefore < lineHeight && wanted.height - from.height < lineHeight;
+  return { ...wanted, height: wasFitting ? needed : Math.max(wanted.height, needed) };
 }
 
 /**
