@@ -3,7 +3,7 @@ import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import { imageTransformLimits } from '../../shared/contracts/image-transform.js';
 import { withoutFileEnding } from '../../shared/files/without-file-ending.js';
 import type { ArtifactTool, MadeArtifact } from '../modules/tool-effects/artifact-effect-service.js';
-import type { PicturePiece } from '../modules/vevavi/application/vevavi-node-placement-service.js';
+import type { PicturePiece } from '../modules/vevavi/layout/picture-pieces.js';
 import { draftOf } from '../modules/vevavi-agent/inspected-content.js';
 import type { LocalImageArtifact } from '../providers/transform-local-images.js';
 import type { Services } from '../store/store-services.js';

@@ -23,7 +23,7 @@ function nextPlace(nodes: FixtureNode[], edges: string[], sourceNodeIds?: string
   }
   const placement = new VevaviNodePlacementService({ ...canvas, documents });
   if (view) placement.see(sessionId, { visibleBounds: view, zoom: 1 });
-  return placement.next(sessionId, sourceNodeIds);
+  return placement.next(sessionId, [sourceNodeIds ?? []].flat());
 }
 
 it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: number, y: number]]>([
@@ -251,7 +251,7 @@ it('leaves what follows from a card of the user near that in sight, although not
   const size = { width: 300, height: 100 };
   const [x, y] = [2 * 340, 2 * 140];
   const isNear = (place: Point) => Math.abs(place.x - x) < 700 && Math.abs(place.y - y) < 200;
-  expect(placement.next(sessionId, '2 2', { ...size, isByUser: true })).toSatisfy(isNear);
+  expect(placement.next(sessionId, ['2 2'], { ...size, isByUser: true })).toSatisfy(isNear);
   const origin = { sourceNodeIds: [], firstNodeId: '2 2', isOfCard: true };
   expect(placement.nextForResults(sessionId, [size], origin)).toSatisfy((places: Point[]) => places.every(isNear));
 });

@@ -1,11 +1,38 @@
-import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { ImageTransformCrop } from '../../../../shared/contracts/image-transform.js';
 import { vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
+import type { CanvasInSight } from './canvas-in-sight.js';
+import { placesAtHand } from './places-at-hand.js';
+import { boundsOf, movedTo } from './rectangles.js';
 
 const pieceGap = 48;
 
+/** One of the pieces that a picture is split into. */
+export interface PicturePiece {
+  pieces: readonly ImageTransformCrop[];
+  index: number;
+  /** The card of the first piece. The others lie beside it as they do in the picture. */
+  firstNodeId: string;
+}
+
+/** The first piece moves to where all of them have room, and the others follow it. Nothing when its card is gone. */
+export function placeOfPiece(canvas: CanvasInSight, { pieces, index, firstNodeId }: PicturePiece): Point | undefined {
+  const first = canvas.cards.find(({ id }) => id === firstNodeId);
+  if (!first) return undefined;
+  const corners = pieceCards(pieces);
+  const lying = movedTo({ x: first.x - corners[0]!.x, y: first.y - corners[0]!.y }, corners);
+  const view = canvas.sees(first) ? canvas.view : undefined;
+  if (index > 0) return placesAtHand([[lying[index]!]], { taken: canvas.taken(first.groupId), view })[0];
+  // Out of its group it would not go by itself.
+  if (first.groupId) return canvas.nodes.find(({ id }) => id === firstNodeId);
+  const others = canvas.without(firstNodeId);
+  const block = boundsOf(lying);
+  const room = others.roomBeside({ places: [block], card: { ...block, isByUser: true }, near: [first] });
+  return room ?? placesAtHand([lying], { taken: others.taken(), view })[0];
+}
+
 /** Cards for the pieces of one picture, side by side as they lie in it. The corner of all of them is the origin. */
-export function pieceCards(pieces: readonly ImageTransformCrop[]): Rectangle[] {
+function pieceCards(pieces: readonly ImageTransformCrop[]): Rectangle[] {
   const sizes = pieces.map(({ width, height }) => {
     const { cardWidth, cardHeight } = vevaviAssetGridGeometry([{ id: '', width, height }])!;
     return { width: cardWidth, height: cardHeight };

@@ -1,0 +1,158 @@
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { VevaviSight } from '../../../../shared/contracts/vevavi.js';
+import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
+import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { RectangleGrid } from './rectangle-grid.js';
+import { boundsOf, commonOf, grownBy, overlapOf } from './rectangles.js';
+import { nearestFreePosition } from './vevavi-fragment-placement.js';
+import { groupBounds, groupEdges, openGroups } from './vevavi-group-frames.js';
+import { resolveVevaviNodeSize, type VevaviNodeSizes } from './vevavi-node-size.js';
+
+export interface CanvasCard extends Rectangle {
+  id: string;
+  groupId?: string;
+}
+
+/** What somebody wants who looks for a place. */
+export interface Wish {
+  card: NewCard;
+  /** Where the card would stand in a good order, the best place first. */
+  places: readonly [Point, ...Point[]];
+  /** The cards to which it belongs. */
+  near: readonly CanvasCard[];
+}
+
+/** Room beyond a neighbour is near enough. What lies farther from its sources does not seem to belong to them. */
+const besideReach = 4 * newCardGaps.beside;
+/** Leaves room for a card below as well, whose title stands above it. */
+const gapOutOfSight = 48;
+
+/**
+ * A canvas with what is taken on it and the part that the user sees. Each search for a place is a method. Those in sight find
+ * nothing while nobody knows that part.
+ */
+export class CanvasInSight {
+  readonly nodes: readonly VevaviDocumentNode[];
+  readonly groups: readonly VevaviDocumentNode[];
+  /** What a new card stands in order with. The members of a collapsed group are where that is. */
+  readonly cards: readonly CanvasCard[];
+  readonly #drawnCards: readonly CanvasCard[];
+  readonly #measuredSizes: VevaviNodeSizes;
+  readonly #sight: VevaviSight | undefined;
+
+  constructor(nodes: readonly VevaviDocumentNode[], measuredSizes: VevaviNodeSizes, sight: VevaviSight | undefined) {
+    this.nodes = nodes;
+    this.groups = nodes.filter(({ kind }) => kind === 'group');
+    this.#measuredSizes = measuredSizes;
+    this.#sight = sight;
+    const collapsedGroups = this.groups.filter(({ data }) => data.collapsed);
+    const collapsed = new Map(collapsedGroups.map((group) => [group.id, groupBounds(group)]));
+    // Nobody sees the cards of agent work.
+    const content = nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation');
+    const cards = content.map((node) => ({
+      id: node.id,
+      groupId: node.groupId,
+      x: node.x,
+      y: node.y,
+      ...resolveVevaviNodeSize(node, measuredSizes),
+      ...collapsed.get(node.groupId ?? ''),
+    }));
+    this.#drawnCards = cards.filter(({ groupId = '' }) => !collapsed.has(groupId));
+    // A new card belongs beside content. Frames only count while there is nothing else.
+    this.cards = cards.length > 0 ? cards : this.groups.map((group) => ({ id: group.id, ...groupBounds(group) }));
+  }
+
+  /** The canvas as it is while this card is taken up to be laid elsewhere. */
+  without(nodeId: string): CanvasInSight {
+    const others = this.nodes.filter(({ id }) => id !== nodeId);
+    return new CanvasInSight(others, this.#measuredSizes, this.#sight);
+  }
+
+  /** The part that the user sees, if anybody knows. */
+  get view(): Rectangle | undefined {
+    return this.#sight?.visibleBounds;
+  }
+
+  get zoom(): number {
+    return this.#sight?.zoom ?? 1;
+  }
+
+  sees(card: Rectangle): boolean {
+    return this.view !== undefined && overlapOf(card, this.view) > 0;
+  }
+
+  /** All that a new card could cover. A group into which it may come is not in its way, but the members are. */
+  taken(openGroupId?: string): Rectangle[] {
+    return [...this.#drawnCards, ...this.groups.filter(({ id }) => id !== openGroupId).map(groupBounds)];
+  }
+
+  /**
+   * Free room in sight, close to the cards to which the new one belongs. In the group that has all of them, it joins that.
+   * What the user makes may lie over the frame of that group where there is no other room.
+   */
+  roomBeside({ places, card, near }: Wish, reach = besideReach): Point | undefined {
+    if (!this.#sight || near.length === 0) return undefined;
+    const { x, y, width, height } = boundsOf(near);
+    const [besideX, besideY] = [reach + card.width, reach + card.height];
+    const around = { x: x - besideX, y: y - besideY, width: width + 2 * besideX, height: height + 2 * besideY };
+    const sight = { ...this.#sight, visibleBounds: commonOf(this.#sight.visibleBounds, around) };
+    const group = openGroups(this.groups).find(({ id }) => near.every(({ groupId }) => groupId === id));
+    const taken = this.taken(group?.id);
+    if (!group) return new RoomInSight(sight, taken).find(places, card);
+    return (
+      new RoomInSight(sight, [...taken, ...groupEdges(group)]).find(places, card) ??
+      (card.isByUser ? new RoomInSight(sight, taken).find(places, card) : undefined)
+    );
+  }
+
+  /** Free room anywhere in sight. What belongs to cards that lie elsewhere comes there, too. */
+  roomInSight({ places, card, near }: Wish): Point | undefined {
+    const isElsewhere = near.length > 0 && !near.some((other) => this.sees(other));
+    if (!this.#sight || isElsewhere) return undefined;
+    return new RoomInSight(this.#sight, this.taken()).find(places, card);
+  }
+
+  /** Close to the middle of the view: where there is room, or else within a group, or else where the card covers least. */
+  placeInMiddle(card: NewCard): Point | undefined {
+    if (!this.#sight) return undefined;
+    const { x, y, width, height } = this.#sight.visibleBounds;
+    const middle = { x: Math.round(x + (width - card.width) / 2), y: Math.round(y + (height - card.height) / 2) };
+    const besideGroups = new RoomInSight(this.#sight, this.taken());
+    const withinGroups = new RoomInSight(this.#sight, [...this.#drawnCards, ...this.groups.flatMap(groupEdges)]);
+    return (
+      besideGroups.find([middle], card) ??
+      withinGroups.find([middle], card) ??
+      withinGroups.leastCovered(middle, card) ??
+      middle
+    );
+  }
+
+  /** The nearest free place, whether in sight or not. */
+  nearestRoom({ places, card, near }: Wish): Point {
+    const [place] = places;
+    const { view } = this;
+    if (!view) return this.#clearOfOthers(place, card);
+    if (near.length === 0) return this.#clearOfOthers(notFarFrom(view, place), card);
+    const visibleBounds = grownBy(Math.max(view.width, view.height), boundsOf(near));
+    const around = new RoomInSight({ visibleBounds, zoom: this.zoom }, this.taken());
+    return around.find(places, card) ?? this.#clearOfOthers(place, card);
+  }
+
+  /** There, or else at the nearest place with more room. Close to a frame it would look like a member. */
+  #clearOfOthers(place: Point, { width, height }: NewCard): Point {
+    const wished = { ...place, width, height };
+    const cards = new RectangleGrid(this.#drawnCards);
+    const frames = new RectangleGrid(this.groups.map(groupBounds), gapOutOfSight);
+    if (cards.isFree(wished) && frames.isFree(wished)) return place;
+    return nearestFreePosition(place, wished, new RectangleGrid(this.taken(), gapOutOfSight), gapOutOfSight);
+  }
+}
+
+/** What belongs to no other card does not lead the view far away: then it is the edge of that. */
+function notFarFrom(view: Rectangle, place: Point): Point {
+  const x = Math.max(view.x, Math.min(place.x, view.x + view.width));
+  const y = Math.max(view.y, Math.min(place.y, view.y + view.height));
+  const isFar = Math.hypot(place.x - x, place.y - y) > view.width / 2;
+  return isFar ? { x, y } : place;
+}

@@ -1,0 +1,43 @@
+import type { Rectangle, Size } from '../../../../shared/contracts/foundation.js';
+import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import type { CanvasCard, CanvasInSight } from './canvas-in-sight.js';
+import { placesAtHand } from './places-at-hand.js';
+import { inRows, resultsInRow } from './places-in-order.js';
+import { RectangleGrid } from './rectangle-grid.js';
+import { boundsOf, movedTo, overlapOf } from './rectangles.js';
+import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
+
+/**
+ * Where further results go of a work that has its first one on a card: in line with that where they are in sight, or else as a
+ * block that covers nothing. Who has ordered them at that card and sees it sees them come there, if need be on top of others.
+ */
+export function resultsBesideFirst(
+  canvas: CanvasInSight,
+  first: CanvasCard,
+  { sizes, isOfCard = false }: { sizes: readonly Size[]; isOfCard?: boolean },
+): Rectangle[] {
+  const { view } = canvas;
+  // A draft takes the size of its result, which is mostly that of the others.
+  const isDraft = canvas.nodes.find(({ id }) => id === first.id)?.data.draft !== undefined;
+  const lines = linesFrom({ ...first, ...(isDraft && sizes[0]) }, sizes);
+  const taken = new RectangleGrid(canvas.taken(), placementGap);
+  const isFree = (card: Rectangle) => taken.isFree(card);
+  const isWhollySeen = (card: Rectangle) => !view || overlapOf(card, view) > 0.99 * card.width * card.height;
+
+  const inLine = lines.find((cards) => cards.every((card) => isFree(card) && isWhollySeen(card)));
+  if (inLine) return inLine;
+  if (isOfCard && canvas.sees(first)) return placesAtHand(lines, { taken: canvas.taken(first.groupId), view });
+  const [usual] = lines;
+  const block = boundsOf(usual);
+  const inSight = canvas.roomInSight({ places: [block], card: block, near: [first] });
+  if (inSight) return movedTo(inSight, usual);
+  return usual.every(isFree) ? usual : movedTo(nearestFreePosition(block, block, taken, placementGap), usual);
+}
+
+/** Who compares results looks along a line. Where it has no room, they stand in shorter ones that begin with the first. */
+function linesFrom(first: Rectangle, sizes: readonly Size[]): [Rectangle[], ...Rectangle[][]] {
+  const onRight = (rowLength: number) => inRows([first, ...sizes], first, rowLength).slice(1);
+  const others = inRows(sizes, first, resultsInRow - 1);
+  const onLeft = movedTo({ x: first.x - newCardGaps.beside - boundsOf(others).width, y: first.y }, others);
+  return [onRight(resultsInRow), onLeft, onRight(3), onRight(2), onRight(1)];
+}
