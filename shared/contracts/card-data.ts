@@ -110,6 +110,8 @@ export const cardMembers = {
   width: { test: length, reach: 'anywhere', of: 'card' },
   height: { test: length, reach: 'anywhere', of: 'card' },
   resizeMode: { test: unsure(oneOf('preserve', 'free')), reach: 'anywhere', of: 'card' },
+  // Until it is resized, the card of a text is no wider than its words. Others have the usual width.
+  fitsWords: { test: unsure(flag), reach: 'anywhere', of: 'card' },
   // A card lies above those of lower layers. Without one it is in the lowest, 0.
   layer: { test: leftToService(wholeNumber(0), Number.isSafeInteger), reach: 'anywhere', of: 'card' },
   generation: { test: unsure(isImageGenerationBrief), reach: 'anywhere', of: 'content' },

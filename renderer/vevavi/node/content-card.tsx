@@ -77,6 +77,7 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
     draft && 'creative-node--draft',
     assets && items.length === 1 && 'creative-node--single-asset',
     userSized && 'is-user-sized',
+    data.fitsWords && 'fits-words',
     data.work && data.work !== 'waiting' && 'is-agent-running',
   ];
   const assetSize: CSSProperties | undefined =

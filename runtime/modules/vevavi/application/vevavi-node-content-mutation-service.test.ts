@@ -120,6 +120,7 @@ describe('fillText', () => {
       title: 'Plan',
       contentKind: 'text',
       description: '# Plan\n\nOne',
+      fitsWords: true,
     });
     expect(textOf('draft')).toBe('# Plan\n\nOne\n');
     expect(undoReasons()).toEqual([]);

@@ -137,7 +137,8 @@ export class VevaviNodeContentMutationService {
     mutateVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),
-      plan: (document) => document.materializeText(nodeId, { text, title, prompt }),
+      plan: (document) =>
+        document.materializeText(nodeId, { text, title, prompt, fitsWords: isDraft && agentRunId === undefined }),
       reason: canUndo ? host.copy(isDraft ? 'vevavi.reason.fillDraft' : 'vevavi.reason.reviseText') : undefined,
       // Undo can only lead back to a text that is in a file.
       prepare: (_plan, { fileJournal }) => this.#keepText(vevaviId, node!, fileJournal),

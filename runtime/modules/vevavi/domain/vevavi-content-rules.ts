@@ -49,6 +49,8 @@ export interface VevaviTextContent {
   text: string;
   title?: string;
   prompt?: string;
+  /** Whether the card is to be no wider than its words, as for the first text that the user writes on it. */
+  fitsWords?: boolean;
 }
 
 /** The last update given for a node counts. */
@@ -176,6 +178,7 @@ export function materializeText(
     description: text,
     contentKind: 'text',
     ...(content.prompt !== undefined && { prompt: content.prompt }),
+    ...(content.fitsWords && { fitsWords: true }),
   };
   return { change: contentChange(node, 'instruction', data) };
 }

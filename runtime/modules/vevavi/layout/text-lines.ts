@@ -46,6 +46,13 @@ export function textLines(text: string, width: number, style: TextStyle, mostLin
   return Math.min(lines, mostLines);
 }
 
+/** How wide a text is in one line. */
+export function textWidth(text: string, style: TextStyle): number {
+  let width = 0;
+  for (const character of text) width += characterWidth(character, style);
+  return (width * style.fontSize * (style.isBold ? boldness : 1)) / 100;
+}
+
 const isFullWidth = (character: string) => character >= '\u2e80';
 const neverFirst = /[\s!),.:;?\]}’”…、。〉》」』】〕！），．：；？］｝]/u;
 

@@ -8,7 +8,7 @@ import {
   vevaviNodeResizeBounds,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { plainWords, type WrittenLine, writtenLines } from '../../../../shared/vevavi/written-lines.js';
-import { textLines } from './text-lines.js';
+import { type TextStyle, textLines, textWidth } from './text-lines.js';
 
 /** The sizes that pages have measured, by node id. */
 export type VevaviNodeSizes = ReadonlyMap<string, Size>;
@@ -38,7 +38,7 @@ const itemIndent = 16;
 const quoteIndent = 10;
 const contentKindHeight = 24;
 
-const defaultWidths: Partial<Record<VevaviNodeKind, number>> = { instruction: writtenCard.width, operation: 320 };
+const operationWidth = 320;
 const otherDefaultWidth = 280;
 
 /** The measured size if there is a usable one: only pages know how large a card really is. */
@@ -75,7 +75,7 @@ function estimatedSize(kind: VevaviNodeKind, data: VevaviNodeData): Size {
   const grid = showsAssets ? vevaviAssetGridGeometry(data.items ?? []) : undefined;
   const width =
     chosenWidth === undefined
-      ? (grid?.cardWidth ?? defaultWidths[kind] ?? otherDefaultWidth)
+      ? (grid?.cardWidth ?? Math.max(minWidth, defaultWidth(kind, data)))
       : Math.max(minWidth, chosenWidth);
   if (chosenHeight !== undefined) {
     const box = chosenWidth !== undefined && { width: chosenWidth, height: chosenHeight };
@@ -85,6 +85,11 @@ function estimatedSize(kind: VevaviNodeKind, data: VevaviNodeData): Size {
   // Without a chosen height the card keeps the shape of its assets, whatever its width.
   if (grid) return { width: grid.cardWidth, height: grid.cardHeight };
   return { width, height: textCardHeight(kind, data, width) };
+}
+
+function defaultWidth(kind: VevaviNodeKind, data: VevaviNodeData): number {
+  if (kind === 'instruction') return writtenCardWidth(data);
+  return kind === 'operation' ? operationWidth : otherDefaultWidth;
 }
 
 /** Older canvases hold sizes as text. */
@@ -119,24 +124,31 @@ function writtenCardHeight(data: VevaviNodeData, width: number, mostLines = writ
 }
 
 /** Counts the lines that a text takes as the style sheet of the pages draws it. */
-function linesOnCard({ kind, words, depth = 0 }: WrittenLine, width: number, mostLines: number): number {
-  const text = plainWords(words);
+function linesOnCard(line: WrittenLine, width: number, mostLines: number): number {
+  const lines = textLines(plainWords(line.words), width - indentOf(line), styleOf(line), mostLines);
+  return line.kind === 'item' || line.kind === 'quote' ? Math.max(1, lines) : lines;
+}
+
+function indentOf({ kind, depth = 0 }: WrittenLine): number {
+  if (kind === 'item') return itemIndent * (1 + depth);
+  return kind === 'quote' ? quoteIndent : 0;
+}
+
+function styleOf({ kind, words }: WrittenLine): TextStyle {
   const { fontSize } = writtenCard;
-  switch (kind) {
-    case 'heading':
-      return textLines(text, width, { ...writtenHeading, isBold: true }, mostLines);
-    case 'item':
-      return Math.max(1, textLines(text, width - itemIndent * (1 + depth), { fontSize }, mostLines));
-    case 'quote':
-      return Math.max(1, textLines(text, width - quoteIndent, { fontSize }, mostLines));
-    case 'code':
-      return textLines(text, width, { ...writtenCode, isCode: true }, mostLines);
-    case 'text': {
-      const [first, ...others] = words;
-      const isBold = typeof first === 'object' && first.mark === 'strong' && others.length === 0;
-      return textLines(text, width, { fontSize, isBold }, mostLines);
-    }
-  }
+  if (kind === 'heading') return { ...writtenHeading, isBold: true };
+  if (kind === 'code') return { ...writtenCode, isCode: true };
+  const [first, ...others] = words;
+  const isBold = kind === 'text' && typeof first === 'object' && first.mark === 'strong' && others.length === 0;
+  return { fontSize, isBold };
+}
+
+/** The width of a written card that nobody has resized. */
+function writtenCardWidth({ fitsWords, description = '' }: VevaviNodeData): number {
+  if (!fitsWords) return writtenCard.width;
+  const lines = writtenLines(description, writtenCard.mostLines);
+  const widths = lines.map((line) => indentOf(line) + textWidth(plainWords(line.words), styleOf(line)));
+  return Math.min(writtenCard.width, Math.ceil(Math.max(0, ...widths)) + cardPadding);
 }
 
 /**
