@@ -19,6 +19,7 @@ import { VevaviQuickAlignService } from '../modules/vevavi/application/vevavi-qu
 import { VevaviRelationService } from '../modules/vevavi/application/vevavi-relation-service.js';
 import { VevaviRevisionService } from '../modules/vevavi/application/vevavi-revision-service.js';
 import { VevaviStateReadService } from '../modules/vevavi/application/vevavi-state-read-service.js';
+import { VevaviStepEffects } from '../modules/vevavi/application/vevavi-step-effects.js';
 import { VevaviTrashRestoreService } from '../modules/vevavi/application/vevavi-trash-restore-service.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../modules/vevavi/ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../modules/vevavi/ports/vevavi-document-repository.js';
@@ -63,7 +64,9 @@ export function wireVevaviDocuments(
   const identity = new VevaviDocumentIdentityService({ catalog, documents, createId });
   const host = createDocumentHost(context);
   const history = new SQLiteVevaviHistoryRepository(database);
-  const historyStacks = new VevaviHistoryStacks({ history, clock, createId });
+  const nodeRevisions = new SQLiteNodeRevisionRepository(database);
+  const stepEffects = new VevaviStepEffects({ history, nodeRevisions, now, host });
+  const historyStacks = new VevaviHistoryStacks({ history, stepEffects, clock, createId });
   const mutateVevavi = createVevaviMutationCoordinator({
     documents,
     unitOfWork,
@@ -86,9 +89,10 @@ export function wireVevaviDocuments(
     createId,
     history,
     historyStacks,
+    stepEffects,
     stateReads: new SQLiteVevaviStateReadRepository(database),
     historyReads: new SQLiteVevaviHistoryReadRepository(database),
-    nodeRevisions: new SQLiteNodeRevisionRepository(database),
+    nodeRevisions,
   };
   const measurements = new VevaviGeometryMeasurementService(deps);
   const geometryMutations = new VevaviNodeGeometryMutationService(deps);

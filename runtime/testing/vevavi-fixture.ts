@@ -17,6 +17,7 @@ import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vev
 import { VevaviHistoryStacks } from '../modules/vevavi/application/vevavi-history-stacks.js';
 import { createVevaviMutationCoordinator } from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
 import { VevaviRevisionService } from '../modules/vevavi/application/vevavi-revision-service.js';
+import { VevaviStepEffects } from '../modules/vevavi/application/vevavi-step-effects.js';
 import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
 import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
 import { SQLiteVevaviDocumentRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-document-repository.js';
@@ -103,13 +104,17 @@ export function openVevavi({ hasFolder = true } = {}) {
   } satisfies Partial<VevaviHost>;
 
   const history = new SQLiteVevaviHistoryRepository(database);
+  const nodeRevisions = new SQLiteNodeRevisionRepository(database);
+  const now = () => clock.now().toISOString();
+  const stepEffects = new VevaviStepEffects({ history, nodeRevisions, now, host });
   const services = {
     documents,
     stateReads,
     history,
     historyReads: new SQLiteVevaviHistoryReadRepository(database),
-    historyStacks: new VevaviHistoryStacks({ history, clock, createId: randomUUID }),
-    nodeRevisions: new SQLiteNodeRevisionRepository(database),
+    stepEffects,
+    historyStacks: new VevaviHistoryStacks({ history, stepEffects, clock, createId: randomUUID }),
+    nodeRevisions,
     unitOfWork,
     domainEvents: new TransactionalDomainEventService({
       unitOfWork,
@@ -117,7 +122,7 @@ export function openVevavi({ hasFolder = true } = {}) {
     }),
     catalog,
     clock,
-    now: () => clock.now().toISOString(),
+    now,
     createId: randomUUID as () => string,
     createEventId: randomUUID as () => string,
     identity,

@@ -1,11 +1,17 @@
 import { isDeepStrictEqual } from 'node:util';
 import { cardMembersOf } from '../../../../shared/contracts/card-data.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
-import type { VevaviHistoryDifference, VevaviHistoryNode, VevaviRows } from '../domain/vevavi-history-difference.js';
+import {
+  isInPlace,
+  type VevaviHistoryDifference,
+  type VevaviHistoryNode,
+  type VevaviRows,
+} from '../domain/vevavi-history-difference.js';
 
 /**
  * The newest step as it would be, had it come before the one below it. So undo takes back that one first, and each leads to
- * what it would have led to. Undefined where they depend on each other. `arrived` has the rows that the newest step has left.
+ * what it would have led to. Undefined where they depend on each other. `arrived` has the rows that the newest step has left,
+ * and the relations of both.
  */
 export function stepBefore(
   below: VevaviHistoryDifference,
@@ -18,13 +24,17 @@ export function stepBefore(
     const groupId = arrived.nodes.get(id)?.groupId ?? '';
     return touched.has(groupId) || added.has(groupId);
   };
-  const isConnectedAgain = (id: string) => {
-    const edge = arrived.edges.get(id);
-    return below.edges.some(({ source, target }) => source === edge?.source && target === edge.target);
-  };
+  const isToKnownCard = (id: string) => !newest.addedNodeIds.includes(arrived.edges.get(id)?.target ?? '');
+  const isGone = (id: string) => arrived.nodes.get(id)?.trashedAt !== undefined;
+  const relations = [...below.edges, ...below.addedEdgeIds.flatMap((id) => arrived.edges.get(id) ?? [])];
   const changed = [...newest.nodes, ...newest.edges];
+  const laid = newest.nodes.filter((node) => !isInPlace(node, arrived.nodes.get(node.id))).map(({ id }) => id);
   if (changed.some(({ id }) => added.has(id))) return undefined;
-  if (newest.addedNodeIds.some(isOnGround) || newest.addedEdgeIds.some(isConnectedAgain)) return undefined;
+  if ([...newest.addedNodeIds, ...laid].some(isOnGround)) return undefined;
+  // A relation that undo brings back could close a circle with a new one, or be the same.
+  if (below.edges.length > 0 && newest.addedEdgeIds.some(isToKnownCard)) return undefined;
+  // Nobody would see undo take back a relation of a card that has gone.
+  if (relations.some(({ source, target }) => isGone(source) || isGone(target))) return undefined;
   const nodes = newest.nodes.map((node) => {
     const earlier = touched.get(node.id);
     if (!earlier) return node;

@@ -12,15 +12,11 @@ import type {
   VevaviHistoryRepository,
 } from '../ports/vevavi-history-repository.js';
 import { stepBefore } from './step-before.js';
-import { isDifference } from './vevavi-history-step.js';
+import { agentPrefix, isDifference } from './vevavi-history-step.js';
+import type { VevaviStepEffects } from './vevavi-step-effects.js';
 
 /** How many entries each direction and author has: what the agent does must not use up what the user can take back. */
 const entriesOfEach = 30;
-/** The lists of entries are cut without reading them, since each may be as large as the canvas. So their ids tell the author. */
-const agentPrefix = 'agent:';
-
-export const historyAuthor = (entryId: string): VevaviHistoryAuthor =>
-  entryId.startsWith(agentPrefix) ? 'agent' : 'user';
 
 export interface VevaviHistoryStacksDependencies {
   history: Pick<
@@ -36,13 +32,14 @@ export interface VevaviHistoryStacksDependencies {
     | 'insert'
     | 'prune'
   >;
+  stepEffects: Pick<VevaviStepEffects, 'readTouched' | 'take' | 'isSeen' | 'earlierMedia'>;
   clock: Clock;
   createId: () => string;
 }
 
 export interface RecordedChange {
-  /** What the list of changes shows. */
-  reason: string;
+  /** What the list of changes shows. Without one it has no entry. */
+  reason?: string;
   /** The id of the entry that several changes share. */
   undoneWith?: string;
   /** Whether it goes with its cards where the newest entry has made these. */
@@ -94,8 +91,9 @@ export class VevaviHistoryStacks {
     const { result, difference } = history.watch(vevaviId, change);
     const isRecorded = !isEmptyDifference(difference);
     if (isRecorded) {
-      if (comesByItself) this.#dropTouchedRedo(vevaviId, difference);
+      if (comesByItself) this.#dropOutdatedRedo(vevaviId, reason === undefined ? undefined : difference);
       else history.clearRedo(vevaviId);
+      if (reason === undefined) return { result, isRecorded };
       const shared = undoneWith === undefined ? undefined : history.findById(vevaviId, 'undo', undoneWith);
       // What is only added depends on nothing that was done since the entry.
       if (shared && isDifference(shared.step) && addsOnly(difference)) {
@@ -124,9 +122,11 @@ export class VevaviHistoryStacks {
     const { history } = this.#deps;
     const { nodes, addedNodeIds, addedEdgeIds } = difference;
     const nodeIds = [...nodes.map(({ id }) => id), ...addedNodeIds];
-    const arrived = history.readRows(vevaviId, { nodeIds, edgeIds: addedEdgeIds });
+    const since = history.listFrom(vevaviId, 'undo', { createdAt: orderedAt }).toReversed();
+    const connected = since.flatMap(({ step }) => (isDifference(step) ? step.addedEdgeIds : []));
+    const arrived = history.readRows(vevaviId, { nodeIds, edgeIds: [...addedEdgeIds, ...connected] });
     let step = difference;
-    for (const later of history.listFrom(vevaviId, 'undo', { createdAt: orderedAt }).toReversed()) {
+    for (const later of since) {
       const before = isDifference(later.step) && stepBefore(later.step, step, arrived);
       // Entries of the same time go together, so that no step gets between them.
       if (!before) return this.#stepByOrder(vevaviId, difference, later.createdAt);
@@ -141,15 +141,26 @@ export class VevaviHistoryStacks {
     return nodes.every(({ id }) => newest.addedNodeIds.includes(id));
   }
 
-  /** What comes by itself leaves all steps to redo but for those that touch the same, and those that build on these. */
-  #dropTouchedRedo(vevaviId: string, change: VevaviHistoryDifference): void {
-    const { history } = this.#deps;
-    const changed = new Set(changedParts(change));
-    for (const { id, step } of history.listFrom(vevaviId, 'redo')) {
+  /**
+   * What comes by itself leaves all steps to redo but for those that touch the same, those that build on these, and those that
+   * would change nothing any more. A change without an entry leaves its cards to them.
+   */
+  #dropOutdatedRedo(vevaviId: string, change: VevaviHistoryDifference | undefined): void {
+    const { history, stepEffects } = this.#deps;
+    const changed = new Set(change && changedParts(change));
+    const entries = history.listFrom(vevaviId, 'redo');
+    let present = stepEffects.readTouched(vevaviId, entries);
+    for (const entry of entries) {
+      const { id, step } = entry;
       // Earlier releases stored the whole canvas, which every change touches.
-      if (isDifference(step) && !neededParts(step).some((part) => changed.has(part))) continue;
+      const isTouched = isDifference(step) ? neededParts(step, present).some((part) => changed.has(part)) : change;
+      const taken = stepEffects.take(vevaviId, entry, present);
+      if (!isTouched && (stepEffects.earlierMedia(vevaviId, entry).length > 0 || stepEffects.isSeen(vevaviId, taken))) {
+        present = taken.next;
+        continue;
+      }
       history.deleteById(id);
-      if (isDifference(step)) for (const part of changedParts(step)) changed.add(part);
+      if (isTouched && isDifference(step)) for (const part of changedParts(step)) changed.add(part);
     }
   }
 

@@ -8,7 +8,11 @@ import {
   type VevaviHistoryNode,
   type VevaviRows,
 } from '../domain/vevavi-history-difference.js';
-import type { StoredVevaviHistoryEntry, VevaviHistorySnapshot } from '../ports/vevavi-history-repository.js';
+import type {
+  StoredVevaviHistoryEntry,
+  VevaviHistoryAuthor,
+  VevaviHistorySnapshot,
+} from '../ports/vevavi-history-repository.js';
 
 export interface VevaviHistoryStep {
   /** What the canvas becomes. */
@@ -18,6 +22,12 @@ export interface VevaviHistoryStep {
 }
 
 type StoredStep = StoredVevaviHistoryEntry['step'];
+
+/** The lists of entries are cut without reading them, since each may be as large as the canvas. So their ids tell the author. */
+export const agentPrefix = 'agent:';
+
+export const historyAuthor = (entryId: string): VevaviHistoryAuthor =>
+  entryId.startsWith(agentPrefix) ? 'agent' : 'user';
 
 /** Earlier releases stored the whole canvas, so all of it has to be compared. */
 export function isDifference(step: StoredStep): step is VevaviHistoryDifference {

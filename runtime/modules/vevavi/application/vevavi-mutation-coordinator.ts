@@ -46,7 +46,10 @@ export interface VevaviChangeSteps<Plan extends VevaviMutationPlan> {
   isFirstEntry?: boolean;
   /** Undo keeps the steps of the agent apart from those of the user. Its tools say so themselves. */
   isByAgent?: boolean;
-  /** What the user has ordered earlier leaves all steps to redo that it has not touched, as do the changes of the agent. */
+  /**
+   * What the user has ordered earlier leaves all steps to redo that it has not touched, as do the changes of the agent.
+   * Without a reason, it only takes away those that would change nothing any more.
+   */
   comesByItself?: boolean;
   /** When the user has ordered it: what they have done since, undo takes back before it. */
   orderedAt?: string;
@@ -147,7 +150,7 @@ function mutateVevaviDatabase<Plan extends VevaviMutationPlan>(
   prepare?.(plan, context);
   const shownReason = typeof reason === 'function' ? reason(plan) : reason;
   const { result: changes, isRecorded } =
-    shownReason === undefined
+    shownReason === undefined && !steps.comesByItself
       ? { result: write(plan, context), isRecorded: false }
       : historyStacks.record(vevaviId, { ...steps, reason: shownReason }, () => write(plan, context));
   if (isUse) catalog.touchVevaviAndProject(vevaviId, clock.now().toISOString());

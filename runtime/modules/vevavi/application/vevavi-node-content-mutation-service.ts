@@ -140,6 +140,7 @@ export class VevaviNodeContentMutationService {
       plan: (document) =>
         document.materializeText(nodeId, { text, title, prompt, fitsWords: isDraft && agentRunId === undefined }),
       reason: canUndo ? host.copy(isDraft ? 'vevavi.reason.fillDraft' : 'vevavi.reason.reviseText') : undefined,
+      ...(!canUndo && { comesByItself: true }),
       // Undo can only lead back to a text that is in a file.
       prepare: (_plan, { fileJournal }) => this.#keepText(vevaviId, node!, fileJournal),
       write: ({ change }, { fileJournal }) => {

@@ -2,8 +2,7 @@ import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js'
 import { isRecord } from '../../../../shared/values/is-record.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
-import type { VevaviHistoryNode, VevaviRows } from '../domain/vevavi-history-difference.js';
-import type { NodeRevisionRepository } from '../ports/node-revision-repository.js';
+import type { VevaviRows } from '../domain/vevavi-history-difference.js';
 import type {
   StoredVevaviHistoryEntry,
   VevaviHistoryDirection,
@@ -11,17 +10,17 @@ import type {
 } from '../ports/vevavi-history-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { type RowRestoreDeps, restoreVevaviRows } from './restore-vevavi-rows.js';
-import { historyAuthor, type VevaviHistoryStacks } from './vevavi-history-stacks.js';
-import { isDifference, takeHistoryStep, type VevaviHistoryStep } from './vevavi-history-step.js';
+import type { VevaviHistoryStacks } from './vevavi-history-stacks.js';
+import { historyAuthor, isDifference } from './vevavi-history-step.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
+import type { VevaviStepEffects } from './vevavi-step-effects.js';
 
 export interface VevaviRevisionServiceDependencies extends RowRestoreDeps {
   historyStacks: VevaviHistoryStacks;
+  stepEffects: VevaviStepEffects;
   unitOfWork: UnitOfWork;
   mutateVevavi: MutateVevavi;
   historyReads: VevaviHistoryReadRepository;
-  nodeRevisions: RowRestoreDeps['nodeRevisions'] & Pick<NodeRevisionRepository, 'find'>;
-  now: () => string;
   host: RowRestoreDeps['host'] & Pick<VevaviHost, 'getVevaviId' | 'showNodeRevision' | 'rebuildNodeText'>;
 }
 
@@ -115,7 +114,9 @@ export class VevaviRevisionService {
         next += 1;
         continue;
       }
-      const media = entries.findIndex((entry, index) => index > next && this.#earlierMedia(vevaviId, entry).length > 0);
+      const media = entries.findIndex(
+        (entry, index) => index > next && this.#deps.stepEffects.earlierMedia(vevaviId, entry).length > 0,
+      );
       const together = entries.slice(next, media < 0 ? undefined : media);
       this.#restore(vevaviId, direction, {
         entries: together,
@@ -160,23 +161,9 @@ export class VevaviRevisionService {
     }
   }
 
-  /** Cards that have got another picture, film or sound with this step, as they were before. */
-  #earlierMedia(
-    vevaviId: string,
-    { step }: StoredVevaviHistoryEntry,
-  ): { id: string; currentRevisionId: string; title: string }[] {
-    if (!isDifference(step)) return [];
-    return step.nodes.flatMap(({ id, currentRevisionId, trashedAt, dataJson }) => {
-      if (step.rewrittenTexts[id] === undefined || !currentRevisionId || trashedAt) return [];
-      if (this.#deps.host.findNodeText(vevaviId, id, currentRevisionId)) return [];
-      const data = parseJson(dataJson);
-      return [{ id, currentRevisionId, title: isRecord(data) ? String(data.title ?? '') : '' }];
-    });
-  }
-
   /** One revision of the canvas, whatever the number of steps. False when all of them were gone over. */
   #restore(vevaviId: string, direction: VevaviHistoryDirection, steps: HistorySteps): boolean {
-    const { documents, mutateVevavi } = this.#deps;
+    const { documents, mutateVevavi, stepEffects } = this.#deps;
     let isStep = false;
     mutateVevavi({
       vevaviId,
@@ -186,7 +173,7 @@ export class VevaviRevisionService {
       isUse: false,
       write: (_plan, { moveFiles }) => {
         if (!steps.takeFromStack()) throw new Error(steps.conflict);
-        const present = this.#readTouched(vevaviId, steps.entries);
+        const present = stepEffects.readTouched(vevaviId, steps.entries);
         const { next, stepCount } = this.#takeSteps(steps, vevaviId, present, oppositeOf(direction));
         isStep = stepCount > 0;
         const changes = restoreVevaviRows(this.#deps, vevaviId, { present, next }, moveFiles);
@@ -206,9 +193,9 @@ export class VevaviRevisionService {
     entry: StoredVevaviHistoryEntry,
   ): boolean {
     const { id: entryId, reason, step } = entry;
-    const { documents, history, historyStacks, mutateVevavi, unitOfWork, host } = this.#deps;
+    const { documents, history, historyStacks, mutateVevavi, stepEffects, unitOfWork, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    const rewritten = this.#earlierMedia(vevaviId, entry);
+    const rewritten = stepEffects.earlierMedia(vevaviId, entry);
     if (!isDifference(step) || rewritten.length === 0) return false;
     const { nodes: present } = history.readRows(vevaviId, { nodeIds: rewritten.map(idOf), edgeIds: [] });
     const earlier = rewritten.filter(({ id }) => {
@@ -228,8 +215,8 @@ export class VevaviRevisionService {
           isUse: false,
           write: (_plan, { moveFiles }) => {
             history.deleteById(entryId);
-            const touched = this.#readTouched(vevaviId, [entry]);
-            const { next, back } = takeHistoryStep(touched, step, this.#stepOptions(vevaviId, entryId));
+            const touched = stepEffects.readTouched(vevaviId, [entry]);
+            const { next, back } = stepEffects.take(vevaviId, entry, touched);
             const changes = restoreVevaviRows(this.#deps, vevaviId, { present: touched, next }, moveFiles);
             historyStacks.insertRevision(vevaviId, oppositeOf(direction), {
               reason,
@@ -261,56 +248,24 @@ export class VevaviRevisionService {
   /** The revisions that cards on the canvas have got with this step or since, but for those that undo has left before. */
   #untoldContent(vevaviId: string, entry: StoredVevaviHistoryEntry): string[] {
     const before = new Map(entry.step.nodes.map(({ id, currentRevisionId }) => [id, currentRevisionId]));
-    return [...this.#readTouched(vevaviId, [entry]).nodes.values()].flatMap(({ id, currentRevisionId, trashedAt }) =>
-      trashedAt ||
-      !currentRevisionId ||
-      currentRevisionId === before.get(id) ||
-      this.#toldRevisionIds.has(currentRevisionId)
-        ? []
-        : [currentRevisionId],
+    return [...this.#deps.stepEffects.readTouched(vevaviId, [entry]).nodes.values()].flatMap(
+      ({ id, currentRevisionId, trashedAt }) =>
+        trashedAt ||
+        !currentRevisionId ||
+        currentRevisionId === before.get(id) ||
+        this.#toldRevisionIds.has(currentRevisionId)
+          ? []
+          : [currentRevisionId],
     );
   }
 
   #wouldBeSeen(vevaviId: string, entry: StoredVevaviHistoryEntry): boolean {
-    if (this.#earlierMedia(vevaviId, entry).length > 0) return true;
-    const present = this.#readTouched(vevaviId, [entry]);
-    return !isUnseen(takeHistoryStep(present, entry.step, this.#stepOptions(vevaviId, entry.id)));
-  }
-
-  #isPaidFor(node: VevaviHistoryNode | undefined, entryId: string): boolean {
-    if (!node?.currentRevisionId) return false;
-    const { recipe, agentRunId } = this.#deps.nodeRevisions.find(node.id, node.currentRevisionId) ?? {};
-    if (!isRecord(recipe)) return false;
-    // A text that the agent has written on a card of its own goes with it.
-    const isOrderedText = recipe.output === 'text' && agentRunId !== undefined && historyAuthor(entryId) === 'user';
-    return isOrderedText || recipe.externalExecutionId !== undefined;
-  }
-
-  /** Tracks of the music package cost nothing, and can be put on the card again. */
-  #isFree({ id, currentRevisionId }: VevaviHistoryNode): boolean {
-    const { recipe } = (currentRevisionId && this.#deps.nodeRevisions.find(id, currentRevisionId)) || {};
-    return isRecord(recipe) && recipe.provider === 'local.music-package';
-  }
-
-  #stepOptions(vevaviId: string, entryId: string) {
-    const { now, host } = this.#deps;
-    return {
-      timestamp: now(),
-      isPaidFor: (node: VevaviHistoryNode | undefined) => this.#isPaidFor(node, entryId),
-      isEmptied: (node: VevaviHistoryNode) => this.#isFree(node),
-      hasText: (nodeId: string, revisionId: string) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
-    };
-  }
-
-  #readTouched(vevaviId: string, entries: readonly StoredVevaviHistoryEntry[]): VevaviRows {
-    const nodeIds = new Set<string>();
-    const edgeIds = new Set<string>();
-    for (const { step } of entries) {
-      if (!isDifference(step)) return this.#deps.history.readRows(vevaviId);
-      for (const id of [...step.nodes.map(idOf), ...step.addedNodeIds]) nodeIds.add(id);
-      for (const id of [...step.edges.map(idOf), ...step.addedEdgeIds]) edgeIds.add(id);
-    }
-    return this.#deps.history.readRows(vevaviId, { nodeIds, edgeIds });
+    const { stepEffects } = this.#deps;
+    const present = stepEffects.readTouched(vevaviId, [entry]);
+    return (
+      stepEffects.earlierMedia(vevaviId, entry).length > 0 ||
+      stepEffects.isSeen(vevaviId, stepEffects.take(vevaviId, entry, present))
+    );
   }
 
   /** Answers where the steps lead. The other stack gets them, so that each can be taken back alone. */
@@ -320,13 +275,13 @@ export class VevaviRevisionService {
     start: VevaviRows,
     otherStack: VevaviHistoryDirection,
   ): { next: VevaviRows; stepCount: number } {
-    const { historyStacks } = this.#deps;
+    const { historyStacks, stepEffects } = this.#deps;
     let next = start;
     let stepCount = 0;
-    for (const { id, reason, step } of entries) {
-      const options = { ...this.#stepOptions(vevaviId, id), ...(isAbandoned && { isEmptied: () => true }) };
-      const taken = takeHistoryStep(next, step, options);
-      if (isUnseen(taken)) continue;
+    for (const entry of entries) {
+      const { id, reason } = entry;
+      const taken = stepEffects.take(vevaviId, entry, next, isAbandoned);
+      if (!stepEffects.isSeen(vevaviId, taken)) continue;
       if (!isAbandoned) {
         historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back, author: historyAuthor(id) });
       }
@@ -335,14 +290,6 @@ export class VevaviRevisionService {
     }
     return { next, stepCount };
   }
-}
-
-/** Relations of cards in the trash are seen again once these come back. */
-function isUnseen({ next, back }: VevaviHistoryStep): boolean {
-  const isTrashed = (id: string) => next.nodes.get(id)?.trashedAt !== undefined;
-  const edges = [...back.edges, ...back.addedEdgeIds.flatMap((id) => next.edges.get(id) ?? [])];
-  const areNodesSame = back.nodes.length === 0 && back.addedNodeIds.length === 0;
-  return areNodesSame && edges.every(({ source, target }) => isTrashed(source) || isTrashed(target));
 }
 
 const oppositeOf = (direction: VevaviHistoryDirection) => (direction === 'undo' ? 'redo' : 'undo');

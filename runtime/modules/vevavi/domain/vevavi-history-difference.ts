@@ -89,11 +89,23 @@ export function changedParts({
   return [...ofNodes, ...addedNodeIds, ...edges.map(({ id }) => id), ...addedEdgeIds];
 }
 
-/** What has to be as the step knows it, so that it leads where it would have led. */
-export function neededParts(step: VevaviHistoryDifference): string[] {
-  const nodeIds = step.nodes.flatMap(({ id, groupId }) => [id, groupId ?? id]);
+/**
+ * What has to be as the step knows it, so that it leads where it would have led. The group counts of cards that it lays
+ * there.
+ */
+export function neededParts(step: VevaviHistoryDifference, present: VevaviRows): string[] {
+  const nodeIds = step.nodes.flatMap((node) => {
+    const { id, groupId = id } = node;
+    return isInPlace(node, present.nodes.get(id)) ? [id] : [id, groupId];
+  });
   return [...nodeIds, ...changedParts(step)];
 }
+
+/** Whether the card lies where the other state has it. */
+export function isInPlace(node: VevaviHistoryNode, other: VevaviHistoryNode | undefined): boolean {
+  return other !== undefined && placeMembers.every((member) => node[member] === other[member]);
+}
+const placeMembers = ['groupId', 'x', 'y', 'trashedAt'] as const;
 
 const contentOf = (nodeId: string) => `content of ${nodeId}`;
 
