@@ -110,6 +110,43 @@ it('tidies only the cards that are named, where they stand', () => {
   expect([placeOf('c'), placeOf('d'), frameOf(groupId)]).toEqual([[5_000, 5_000], [5_400, 5_000], frame]);
 });
 
+it('moves what lies on a picture and its captions along with it', () => {
+  const { addCard, addNodes, align, placeOf } = open();
+  const addText = (id: string, x: number, y: number) =>
+    addNodes({ id, kind: 'instruction', x, y, data: { width: 160, height: 44 } });
+  addCard('photo', 0, 0, { width: 400, height: 250 });
+  addText('title', 30, 40);
+  addText('caption', 9, 255);
+  // Closer to the caption than the picture that it belongs to.
+  addCard('below', 20, 302);
+  addText('price', 26, 405);
+  addCard('beside', 500, 12);
+  const places = () => ['photo', 'title', 'caption', 'below', 'price', 'beside'].map(placeOf);
+  const named = (...nodeIds: string[]) => ({ scope: 'nodes', nodeIds }) as const;
+
+  expect(align(named('photo', 'title')).movedNodeIds).toEqual(['caption']);
+  expect(align(named('photo', 'below', 'beside')).movedNodeIds).toEqual(['below', 'price', 'beside']);
+  expect(places()).toEqual([
+    [0, 0],
+    [30, 40],
+    [0, 255],
+    [0, 331],
+    [0, 434],
+    [500, 0],
+  ]);
+  align();
+  expect(places()).toEqual([
+    [0, 0],
+    [30, 40],
+    [0, 255],
+    [0, 347],
+    [0, 450],
+    [464, 0],
+  ]);
+  // Texts that are named without their pictures are put in line themselves.
+  expect(align(named('title', 'price')).movedNodeIds).toEqual(['title']);
+});
+
 it('changes nothing where there is nothing to do', () => {
   const { addNodes, addCard, align, deltas } = open();
   addNodes({ id: 'group', kind: 'group' });

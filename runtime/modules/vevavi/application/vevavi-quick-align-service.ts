@@ -2,8 +2,9 @@ import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import { alignAsSeen } from '../layout/align-as-seen.js';
-import { groupsAsBlocks } from '../layout/groups-as-blocks.js';
+import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
 import { neededMoves } from '../layout/needed-moves.js';
+import { picturesAsBlocks } from '../layout/pictures-as-blocks.js';
 import { tidyInPlace } from '../layout/tidy-in-place.js';
 import type { VevaviLayoutOptions, VevaviLayoutResult } from '../layout/vevavi-layout.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
@@ -40,12 +41,21 @@ export class VevaviQuickAlignService {
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
     const { nodes, edges, documentRevision } = states.getVevavi(vevaviId, { includeStructureNodes: true });
     const content = nodes.filter(({ kind }) => kind !== 'operation');
-    const { aligned, others } = partsOf(content, options);
-    const blocks = groupsAsBlocks(aligned, projectVevaviContentEdges(nodes, edges));
+    const pictures = picturesAsBlocks(
+      {
+        nodes: content,
+        edges: projectVevaviContentEdges(nodes, edges),
+        measuredSizes: measurements.sizesFor(vevaviId, content),
+      },
+      new Set(options.nodeIds),
+    );
+    const { aligned, others } = partsOf(pictures.nodes, options);
+    const blocks = groupsAsBlocks(aligned, pictures.edges);
     const measuredSizes = measurements.sizesFor(vevaviId, [...blocks.nodes, ...others]);
     const input = { ...blocks, options, measuredSizes };
     const { positions, ...layout } = options.scope === 'nodes' ? tidyInPlace(input, others) : alignAsSeen(input);
-    const selectedNodeIds = layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id);
+    const withParts = (id: string) => [id, ...(pictures.membersOf.get(id) ?? [])];
+    const selectedNodeIds = layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id).flatMap(withParts);
     const alignment = {
       ...layout,
       selectedNodeIds,
@@ -57,10 +67,10 @@ export class VevaviQuickAlignService {
     const named = options.scope === 'nodes' ? selectedNodeIds.join() : '';
     const tidied = this.#tidied.get(vevaviId);
     if (tidied?.revision === documentRevision && tidied.named === named) return alignment;
-    const moves = neededMoves(nodes, positions);
+    const moves = neededMoves(nodes, pictures.withParts(positions));
     if (moves.length === 0) return alignment;
     const reason = named
-      ? copy('vevavi.reason.alignNodes', { count: layout.selectedNodeIds.length })
+      ? copy('vevavi.reason.alignNodes', { count: layout.selectedNodeIds.flatMap(withParts).length })
       : copy('vevavi.reason.quickAlign');
     const { movedNodeIds, revision } = geometryMutations.move({
       sessionOrVevaviId: vevaviId,

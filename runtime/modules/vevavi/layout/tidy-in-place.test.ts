@@ -58,18 +58,15 @@ it.each<[string, Parameters<typeof moves>[0], Record<string, [number, number]>]>
     { a: [0, 0], c: [400, 0] },
   ],
   [
-    'makes room for notes, which stay with their pictures',
+    'leaves room for names between rows',
     {
       pictures: [
         ['a', 0, 0],
-        ['b', 170, 0],
-      ],
-      notes: [
-        ['a1', 0, 110],
-        ['b1', 170, 120],
+        ['b', 0, 104],
+        ['c', 154, 0],
       ],
     },
-    { b: [224, 0], b1: [224, 120] },
+    { b: [0, 132] },
   ],
   [
     'takes a note beside pictures for one of their row',

@@ -1,6 +1,5 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
-import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
@@ -8,12 +7,10 @@ import { type VevaviLayoutInput, type VevaviLayoutResult, vevaviLayoutResult } f
 import { type LayoutAxes, layoutAxes, type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
 
-/** A card with the notes below and above it, which keep their places towards it. */
-interface Block extends Rectangle {
-  cards: readonly VevaviCard[];
-}
-
 const { horizontal, vertical } = layoutAxes;
+/** Names stand above cards, and are larger there when one looks from afar. */
+const roomForNames = 32;
+const leastGap = (axes: LayoutAxes) => (axes === vertical ? roomForNames : 0);
 
 /**
  * Straightens the rows and columns that cards roughly form already, and evens the gaps between them. Their upper left corner
@@ -23,42 +20,41 @@ export function tidyInPlace(
   { nodes, edges, measuredSizes }: VevaviLayoutInput,
   others: readonly VevaviNode[],
 ): VevaviLayoutResult {
-  const blocks = withNotes(nodes, (node) => vevaviCard(node, measuredSizes));
+  const cards = nodes.map((node) => vevaviCard(node, measuredSizes));
+  const earlier = new Map(cards.map((card) => [card.nodeId, card]));
   const standing = new RectangleGrid(others.map((node) => vevaviCard(node, measuredSizes)));
-  const coversMore = (block: Block) =>
-    movedCards(block).some((card, at) => {
-      const covered = standing.numbersAt(block.cards[at]!);
-      return standing.numbersAt(card).some((number) => !covered.includes(number));
-    });
-  const even = tidied(blocks, true);
+  const coversMore = (card: VevaviCard) => {
+    const covered = standing.numbersAt(earlier.get(card.nodeId)!);
+    return standing.numbersAt(card).some((number) => !covered.includes(number));
+  };
+  const even = tidied(cards, true);
   // Cards that are not selected may stand in the gaps.
-  const placed = even.some(coversMore) ? tidied(blocks, false) : even;
-  // What would come to lie on another card stays where it is, and so is in the way of the others.
+  const placed = even.some(coversMore) ? tidied(cards, false) : even;
+  // What would come to lie on another card stays in its column or row, or where it is, and so is in the way of the others.
   let count = others.length;
-  for (let at = placed.findIndex(coversMore); at >= 0; at = placed.findIndex(coversMore)) {
-    const { cards } = placed[at]!;
-    placed[at] = { ...boundsOf(cards), cards };
-    for (const card of cards) standing.set(count++, card);
+  const settled = new Set<string>();
+  const isInWay = (card: VevaviCard) => !settled.has(card.nodeId) && coversMore(card);
+  for (let at = placed.findIndex(isInWay); at >= 0; at = placed.findIndex(isInWay)) {
+    const card = placed[at]!;
+    const before = earlier.get(card.nodeId)!;
+    const nearer =
+      [
+        { ...card, x: before.x },
+        { ...card, y: before.y },
+      ].find((place) => !coversMore(place)) ?? before;
+    placed[at] = nearer;
+    standing.set(count++, nearer);
+    settled.add(card.nodeId);
   }
-  const isMoved = ({ cards, x, y }: Block) => {
-    const earlier = boundsOf(cards);
-    return !areEven([x, earlier.x]) || !areEven([y, earlier.y]);
+  const isMoved = ({ nodeId, x, y }: VevaviCard) => {
+    const before = earlier.get(nodeId)!;
+    return !areEven([x, before.x]) || !areEven([y, before.y]);
   };
   const nodeIds = nodes.map(({ id }) => id);
-  return vevaviLayoutResult(
-    (placed.some(isMoved) ? placed : blocks).flatMap(movedCards),
-    nodeIds,
-    graphComponents(nodeIds, edges).length,
-  );
+  return vevaviLayoutResult(placed.some(isMoved) ? placed : cards, nodeIds, graphComponents(nodeIds, edges).length);
 }
 
-/** The cards of a block at its new place. They themselves are still where they were. */
-function movedCards({ cards, x, y }: Block): VevaviCard[] {
-  const earlier = boundsOf(cards);
-  return cards.map((card) => ({ ...card, x: card.x + x - earlier.x, y: card.y + y - earlier.y }));
-}
-
-function tidied(blocks: readonly Block[], isEven: boolean): Block[] {
+function tidied(blocks: readonly VevaviCard[], isEven: boolean): VevaviCard[] {
   const single = singleLine(blocks);
   const rows = single === horizontal ? [blocks] : linesOf(blocks, vertical);
   if (areTidyRows(rows)) return [...blocks];
@@ -67,29 +63,8 @@ function tidied(blocks: readonly Block[], isEven: boolean): Block[] {
   return inLines(columns, horizontal, isEven);
 }
 
-/** Each note goes with the card that it stands below or above, if it is near one. Beside cards it is one of their row. */
-function withNotes(nodes: readonly VevaviNode[], cardOf: (node: VevaviNode) => VevaviCard): Block[] {
-  const isNote = ({ kind }: VevaviNode) => kind === 'instruction';
-  const parts = nodes.filter((node) => !isNote(node)).map((node) => [cardOf(node)]);
-  const shown = parts.map(([card]) => card!);
-  for (const note of nodes.filter(isNote).map(cardOf)) {
-    const distances = shown.map((card) => distanceOf(note, card));
-    const nearest = Math.min(...distances);
-    if (nearest <= newCardGaps.beside) parts[distances.indexOf(nearest)]!.push(note);
-    else parts.push([note]);
-  }
-  return parts.map((cards) => ({ ...boundsOf(cards), cards }));
-}
-
-/** How far a note is from the place right below a card or, less likely, above it. */
-function distanceOf(note: Rectangle, card: Rectangle): number {
-  const across = Math.min(Math.abs(note.x - card.x), Math.abs(note.x + (note.width - card.width) / 2 - card.x));
-  const [below, above] = [note.y - card.y - card.height, card.y - note.y - note.height];
-  return across + Math.min(Math.abs(below), 2 * Math.abs(above));
-}
-
 /** Where cards stand one after the other, if only roughly: the axis of their only line. */
-function singleLine(blocks: readonly Block[]): LayoutAxes | undefined {
+function singleLine(blocks: readonly VevaviCard[]): LayoutAxes | undefined {
   const bounds = boundsOf(blocks);
   const axes = bounds.width >= bounds.height ? horizontal : vertical;
   const { along, breadth } = axes;
@@ -101,12 +76,12 @@ function singleLine(blocks: readonly Block[]): LayoutAxes | undefined {
 }
 
 /** Blocks that begin at nearly the same place on this axis, in the order of these places. */
-function linesOf(blocks: readonly Block[], axes: LayoutAxes): Block[][] {
+function linesOf(blocks: readonly VevaviCard[], axes: LayoutAxes): VevaviCard[][] {
   const { along, length } = axes;
   const crossAxes = axes === horizontal ? vertical : horizontal;
-  const lines: Block[][] = [];
+  const lines: VevaviCard[][] = [];
   for (const block of blocks.toSorted((one, other) => one[along] - other[along])) {
-    const isLevel = (other: Block) =>
+    const isLevel = (other: VevaviCard) =>
       block[along] - other[along] <= Math.min(block[length], other[length]) / 2 && areApart(block, other, crossAxes);
     const line = lines.find((others) => others.every(isLevel));
     if (line) line.push(block);
@@ -122,14 +97,16 @@ function areApart(one: Rectangle, other: Rectangle, { along, length }: LayoutAxe
 }
 
 /** Rows with even gaps, all at the left or all in the middle, as files arrive. */
-function areTidyRows(rows: readonly (readonly Block[])[]): boolean {
+function areTidyRows(rows: readonly (readonly VevaviCard[])[]): boolean {
   const bounds = rows.map(boundsOf);
   const gaps = rows.flatMap((row) => gapsBetween(row, horizontal));
+  const rowGaps = gapsBetween(bounds, vertical);
   return (
     rows.every((row) => areEven(row.map(({ y }) => y))) &&
-    gaps.every((gap) => gap >= 0) &&
+    gaps.every((gap) => gap >= leastGap(horizontal)) &&
+    rowGaps.every((gap) => gap >= leastGap(vertical)) &&
     areEven(gaps) &&
-    areEven(gapsBetween(bounds, vertical)) &&
+    areEven(rowGaps) &&
     (areEven(bounds.map(({ x }) => x)) || areEven(bounds.map(({ x, width }) => x + width / 2)))
   );
 }
@@ -143,33 +120,37 @@ function gapsBetween(rectangles: readonly Rectangle[], { along, length }: Layout
 const areEven = (values: readonly number[]) => Math.max(...values) - Math.min(...values) <= 2 || values.length === 0;
 
 /** Puts each line behind what stands before it. Gaps become even, and together no wider than they were. */
-function inLines(lines: readonly (readonly Block[])[], axes: LayoutAxes, isEven: boolean): Block[] {
+function inLines(lines: readonly (readonly VevaviCard[])[], axes: LayoutAxes, isEven: boolean): VevaviCard[] {
   const { along } = axes;
   const straight = lines.map((line) => {
     const start = Math.min(...line.map((block) => block[along]));
     return line.map((block) => ({ ...block, [along]: start }));
   });
-  const endsBefore = (line: readonly Block[], earlier: readonly Block[]) =>
+  const endsBefore = (line: readonly VevaviCard[], earlier: readonly VevaviCard[]) =>
     Math.max(...line.map((block) => endBefore(block, earlier, axes)));
-  const earlier: Block[] = [];
+  const earlier: VevaviCard[] = [];
   const gaps = straight.map((line) => {
     const gap = line[0]![along] - endsBefore(line, earlier);
     earlier.push(...line);
     return gap;
   });
-  const even = evenGap(gaps.filter(Number.isFinite));
-  const placed: Block[] = [];
+  const even = Math.max(leastGap(axes), evenGap(gaps.filter(Number.isFinite)));
+  const placed: VevaviCard[] = [];
   for (const [at, line] of straight.entries()) {
     const end = endsBefore(line, placed);
     const isKept = end === -Infinity || (!isEven && gaps[at]! >= 0);
-    const start = isKept ? Math.max(line[0]![along], end) : end + even;
+    const start = isKept ? Math.max(line[0]![along], end + leastGap(axes)) : end + even;
     placed.push(...line.map((block) => ({ ...block, [along]: start })));
   }
   return placed;
 }
 
 /** Where the last of those ends that stand in the way of the block. */
-function endBefore(block: Block, earlier: readonly Block[], { along, across, length, breadth }: LayoutAxes): number {
+function endBefore(
+  block: VevaviCard,
+  earlier: readonly VevaviCard[],
+  { along, across, length, breadth }: LayoutAxes,
+): number {
   let end = -Infinity;
   for (const other of earlier) {
     const isInWay = other[across] < block[across] + block[breadth] && block[across] < other[across] + other[breadth];

@@ -1,0 +1,110 @@
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
+import { liesOn } from '../../../../shared/vevavi/lies-on.js';
+import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { type CardBlocks, cardsAsBlocks } from './cards-as-blocks.js';
+import { RectangleGrid } from './rectangle-grid.js';
+import { boundsOf, overlapOf } from './rectangles.js';
+import { placementGap } from './vevavi-fragment-placement.js';
+import type { VevaviLayoutInput } from './vevavi-layout.js';
+import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
+
+interface Card extends VevaviCard {
+  groupId: string | undefined;
+  isText: boolean;
+}
+
+export interface PictureBlocks extends CardBlocks {
+  /** The positions of pictures, and those that what belongs to them has then. */
+  withParts(positions: readonly VevaviNodeMove[]): VevaviNodeMove[];
+}
+
+/**
+ * Prepares a layout in which each picture stands for what lies on it and for its captions. What lies on it keeps its place
+ * there, and captions begin at its left edge. Of the cards that are named, those belong to no picture that is not.
+ */
+export function picturesAsBlocks(
+  { nodes, edges, measuredSizes }: VevaviLayoutInput,
+  named: ReadonlySet<string>,
+): PictureBlocks {
+  const cards = nodes
+    .filter(({ kind }) => kind !== 'group')
+    .map((node): Card => ({ ...vevaviCard(node, measuredSizes), groupId: node.groupId, isText: isText(node) }));
+  const pictures = cards.filter((card) => !card.isText);
+  const grid = new RectangleGrid(pictures, newCardGaps.below);
+  const pictureOf = new Map<Card, Card>();
+  const places = new Map<Card, Point>();
+  for (const card of cards) {
+    const mayBelongTo = (picture: Card) =>
+      picture !== card && picture.groupId === card.groupId && (named.has(picture.nodeId) || !named.has(card.nodeId));
+    const near = grid
+      .numbersAt(card)
+      .map((number) => pictures[number]!)
+      .filter(mayBelongTo);
+    const ground = groundOf(card, near);
+    const picture = ground ?? (card.isText ? pictureAbove(card, near) : undefined);
+    if (picture) pictureOf.set(card, picture);
+    places.set(card, picture && !ground ? { x: picture.x, y: card.y } : card);
+  }
+
+  const blockOf = new Map<string, string>();
+  const parts = new Map<string, (Point & { nodeId: string })[]>();
+  const extents = new Map<string, Rectangle>();
+  for (const [card, picture] of pictureOf) {
+    // Each lies on a larger one, so this comes to an end.
+    let block = picture;
+    for (let below = pictureOf.get(block); below; below = pictureOf.get(block)) block = below;
+    const { nodeId } = block;
+    const place = places.get(card)!;
+    blockOf.set(card.nodeId, nodeId);
+    extents.set(nodeId, boundsOf([extents.get(nodeId) ?? block, { ...card, x: place.x, y: place.y }]));
+    const apart = { x: Math.round(place.x) - Math.round(block.x), y: Math.round(place.y) - Math.round(block.y) };
+    parts.set(nodeId, [...(parts.get(nodeId) ?? []), { nodeId: card.nodeId, ...apart }]);
+  }
+  return {
+    // Pictures stand in line, whatever reaches over their left or upper edge.
+    ...cardsAsBlocks({
+      nodes,
+      edges,
+      blockOf,
+      sizeOf({ id, position }) {
+        const { x, y, width, height } = extents.get(id)!;
+        return { width: x + width - position.x, height: y + height - position.y };
+      },
+    }),
+    withParts: (positions) =>
+      positions.flatMap(({ nodeId, x, y }) => [
+        { nodeId, x, y },
+        ...(parts.get(nodeId) ?? []).map((part) => ({ nodeId: part.nodeId, x: x + part.x, y: y + part.y })),
+      ]),
+  };
+}
+
+const isText = ({ kind, data }: VevaviNode) => kind === 'instruction' && !data.draft;
+const areaOf = ({ width, height }: Rectangle) => width * height;
+
+/** The smallest picture on which most of the card lies. */
+function groundOf(card: Card, pictures: readonly Card[]): Card | undefined {
+  const isLarger = (picture: Card) => (card.isText ? areaOf(card) < areaOf(picture) : liesOn(card, picture));
+  return pictures
+    .filter((picture) => 2 * overlapOf(card, picture) > areaOf(card) && isLarger(picture))
+    .sort((one, other) => areaOf(one) - areaOf(other))[0];
+}
+
+/** The picture of which a text is the caption. Between two it may also be the heading of the lower one. */
+function pictureAbove(text: Card, pictures: readonly Card[]): Card | undefined {
+  const inColumn = pictures.filter((picture) => {
+    const common = Math.min(text.x + text.width, picture.x + picture.width) - Math.max(text.x, picture.x);
+    return text.width <= 2 * picture.width && 2 * common >= Math.min(text.width, picture.width);
+  });
+  const gapTo = (picture: Card) => text.y - picture.y - picture.height;
+  const [above] = inColumn
+    .filter((picture) => gapTo(picture) >= -Math.min(text.height, picture.height) / 2)
+    .sort((one, other) => gapTo(one) - gapTo(other));
+  if (!above || gapTo(above) < placementGap) return above;
+  const isHeading = inColumn.some((picture) => {
+    const gap = picture.y - text.y - text.height;
+    return gap >= 0 && gap < gapTo(above);
+  });
+  return isHeading ? undefined : above;
+}
