@@ -159,7 +159,7 @@ function geometryActions({ services }: VevaviCommandDependencies) {
 function groupActions({ services: { vevaviGrouping } }: VevaviCommandDependencies) {
   return {
     'vevavi.group.create': ({ sessionId, title, nodeIds, position }) => {
-      vevaviGrouping.createGroup(sessionId, { title, nodeIds, position });
+      vevaviGrouping.createGroup(sessionId, { title, nodeIds, position, isUnnamed: true });
       return { nodeIds };
     },
     'vevavi.group.updateMembers': ({ sessionId, assignments }) => {

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { Size } from '../../shared/contracts/foundation.js';
+import { VevaviGroupingService } from '../modules/vevavi/application/vevavi-grouping-service.js';
 import { createVevaviMutationCoordinator } from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
 import { VevaviNodeContentMutationService } from '../modules/vevavi/application/vevavi-node-content-mutation-service.js';
 import { VevaviNodeCreationService } from '../modules/vevavi/application/vevavi-node-creation-service.js';
@@ -99,6 +100,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     notices,
     creations: new VevaviNodeCreationService(deps),
     content: new VevaviNodeContentMutationService(deps),
+    groups: new VevaviGroupingService({ ...deps, createId: randomUUID }),
     trash: new VevaviNodeTrashService(deps),
     trashRestore: new VevaviTrashRestoreService(deps),
     splits: new VevaviNodeSplitService(deps),

@@ -111,7 +111,7 @@ export const cardMembers = {
   height: { test: length, reach: 'anywhere', of: 'card' },
   resizeMode: { test: unsure(oneOf('preserve', 'free')), reach: 'anywhere', of: 'card' },
   // Until it is resized, the card of a text is no wider than its words. Others have the usual width.
-  fitsWords: { test: unsure(flag), reach: 'anywhere', of: 'card' },
+  fitsWords: { test: unsure(flag), reach: 'anywhere', of: 'content' },
   // A card lies above those of lower layers. Without one it is in the lowest, 0.
   layer: { test: leftToService(wholeNumber(0), Number.isSafeInteger), reach: 'anywhere', of: 'card' },
   generation: { test: unsure(isImageGenerationBrief), reach: 'anywhere', of: 'content' },
@@ -128,6 +128,8 @@ export const cardMembers = {
   collapsed: { test: unsure(flag), reach: 'anywhere', of: 'card' },
   // The layer of its ground while it is open. Without one it lies below all cards.
   openLayer: { test: leftToService(wholeNumber(0), Number.isSafeInteger), reach: 'anywhere', of: 'card' },
+  // The user has made it just now, and has still to name it.
+  isUnnamed: { test: unsure(flag), reach: 'nowhere', of: 'content' },
   groupMemberCount: { test: leftToService(wholeNumber(0), Number.isFinite), reach: 'anywhere', of: 'card' },
   // Of cards that show the work of an agent, or came from it.
   status: { test: unsure<string>(), reach: 'anywhere', of: 'content' },

@@ -72,6 +72,22 @@ describe('update', () => {
     expect(undoReasons()).toHaveLength(5);
   });
 
+  it('lets the first name of a new group go with it, and come back', () => {
+    const { groups, content, revisions, vevaviId, documents, undoReasons } = openVevaviContent();
+    const { groupId } = groups.createGroup(vevaviId, { title: 'Untitled group', nodeIds: [], isUnnamed: true });
+    const name = (title: string) =>
+      content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId: groupId, title }] });
+    const title = () => documents.findActiveDocumentNode(vevaviId, groupId)?.data.title;
+    name('The house');
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect([title(), undoReasons()]).toEqual([undefined, []]);
+    revisions.restoreLatest(vevaviId, 'redo');
+    expect(title()).toBe('The house');
+    name('The hotel');
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(title()).toBe('The house');
+  });
+
   it('puts the earlier file back when the change fails', () => {
     const { update, unitOfWork, textOf, files, stored } = openWithPlan();
     const before = [files(), stored()];

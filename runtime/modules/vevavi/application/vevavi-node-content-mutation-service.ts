@@ -78,7 +78,8 @@ export class VevaviNodeContentMutationService {
     const present = documents.findDocumentNodes(vevaviId, nodeIds);
     const { plan } = mutateVevavi({
       vevaviId,
-      isFirstEntry: revision?.origin !== 'agent' && present.every(isUnwritten) && updates.every(asksOnly),
+      isFirstEntry:
+        revision?.origin !== 'agent' && present.every((node) => updates.every((update) => isFirstEntry(node, update))),
       read: () => ({ nodes: present }),
       plan(document, { nodes }) {
         refuseTextsOfTrash(nodes, updates);
@@ -275,10 +276,14 @@ function showsItsFile({ filePath }: VevaviDocumentNode, { vevaviRoot }: VevaviWo
   return file === undefined || isNodeText(filePath, file.size);
 }
 
-const isUnwritten = ({ data }: VevaviDocumentNode) => data.draft !== undefined && !data.draft.prompt;
-
-/** Whether it says no more than what a draft is to become. */
-const asksOnly = ({ title, description, badge }: VevaviNodeUpdate) => (title ?? description ?? badge) === undefined;
+/** Whether it says no more than what a new draft is to become, or how a new group is called. */
+function isFirstEntry(
+  { data }: VevaviDocumentNode,
+  { title, description, badge, prompt, generation }: VevaviNodeUpdate,
+): boolean {
+  if (data.isUnnamed) return (description ?? badge ?? prompt ?? generation) === undefined;
+  return data.draft !== undefined && !data.draft.prompt && (title ?? description ?? badge) === undefined;
+}
 
 /** Whether the description is a text of the card. With assets, it only says where they are from. */
 function hasText({ data }: VevaviDocumentNode): boolean {

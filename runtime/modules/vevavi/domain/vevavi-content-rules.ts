@@ -80,6 +80,7 @@ function metadataMembers(
     if (data.title && now?.trim()) members.title = titleForNodeText(now, { ...data, description: before });
   }
   if (title !== undefined) members.title = singleLine(title);
+  if (title !== undefined && data.isUnnamed) members.isUnnamed = false;
   if (description !== undefined) members.description = description.trim();
   if (badge !== undefined) members.badge = singleLine(badge);
   // Agents often write a text and leave its title to us.

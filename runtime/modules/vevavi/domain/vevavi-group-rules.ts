@@ -36,6 +36,8 @@ export interface VevaviGroupCreation {
   description?: string;
   nodeIds: readonly string[];
   position?: Point;
+  /** Whether the title only stands there until the user writes one. */
+  isUnnamed?: boolean;
 }
 
 export interface VevaviGroupCollapse {
@@ -155,6 +157,7 @@ export function createGroup(
     title,
     description: creation.description?.trim() || title,
     collapsed: false,
+    ...(creation.isUnnamed && { isUnnamed: true }),
     // With members, this size lasts only until the frame is fitted around them.
     ...(members.length > 0 ? { width: minWidth, height: minHeight } : emptyGroupSize),
     groupMemberCount: members.length,
