@@ -3,13 +3,16 @@ import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { fetchPaidResult } from '../../app/replica/fetch-paid-result.js';
+import { isWritable } from '../../app/ui/write-ahead.js';
 import type { ApprovalAnswer } from '../context/agent-commands.js';
 import type { NodeResize } from '../context/creative-node-data.js';
 import type { DirectGenerationRequest } from '../context/node-bar-inputs.js';
 import { giveUpPaidResult } from '../context/paid-results.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { storeEntries } from '../direct-generation/store-entries.js';
+import { appearance } from '../flow/fit-cards.js';
 import { moveStart } from '../flow/node-moves.js';
+import { promptElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
 
@@ -55,9 +58,11 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
     onGiveUpPaid: withPaidOrder(giveUpPaidResult),
     async onApprovalRespond(answer: ApprovalAnswer) {
       await agent.respondApproval(answer);
+      if (answer.decision !== 'deny' || view.getState().selectedNodeIds.join() !== nodeId) return;
       // Whoever says no goes on in the words that were not sent.
-      const isSelected = view.getState().selectedNodeIds.join() === nodeId;
-      if (answer.decision === 'deny' && isSelected) view.update({ promptCalledAt: 'line' });
+      view.update({ promptCalledAt: 'line' });
+      const prompt = await appearance(() => promptElement(nodeId));
+      if (!isWritable(document.activeElement)) prompt?.focus({ preventScroll: true });
     },
     onStop: async (runId: string) => void (await agent.cancelRun(runId)),
   };
