@@ -119,28 +119,22 @@ function gapsBetween(rectangles: readonly Rectangle[], { along, length }: Layout
 /** Pixels have been rounded. */
 const areEven = (values: readonly number[]) => Math.max(...values) - Math.min(...values) <= 2 || values.length === 0;
 
-/** Puts each line behind what stands before it. Gaps become even, and together no wider than they were. */
+/** Puts each line behind what stands before it. Gaps become even, and mostly no wider than they were. */
 function inLines(lines: readonly (readonly VevaviCard[])[], axes: LayoutAxes, isEven: boolean): VevaviCard[] {
   const { along } = axes;
-  const straight = lines.map((line) => {
-    const start = Math.min(...line.map((block) => block[along]));
-    return line.map((block) => ({ ...block, [along]: start }));
-  });
-  const endsBefore = (line: readonly VevaviCard[], earlier: readonly VevaviCard[]) =>
-    Math.max(...line.map((block) => endBefore(block, earlier, axes)));
   const earlier: VevaviCard[] = [];
-  const gaps = straight.map((line) => {
-    const gap = line[0]![along] - endsBefore(line, earlier);
+  const gaps: number[] = [];
+  for (const line of lines) {
+    gaps.push(...line.map((block) => block[along] - endBefore(block, earlier, axes)));
     earlier.push(...line);
-    return gap;
-  });
+  }
   const even = Math.max(leastGap(axes), evenGap(gaps.filter(Number.isFinite)));
   const placed: VevaviCard[] = [];
-  for (const [at, line] of straight.entries()) {
-    const end = endsBefore(line, placed);
-    const isKept = end === -Infinity || (!isEven && gaps[at]! >= 0);
-    const start = isKept ? Math.max(line[0]![along], end + leastGap(axes)) : end + even;
-    placed.push(...line.map((block) => ({ ...block, [along]: start })));
+  for (const line of lines) {
+    const start = Math.min(...line.map((block) => block[along]));
+    const end = Math.max(...line.map((block) => endBefore(block, placed, axes)));
+    const isKept = end === -Infinity || (!isEven && start >= end + leastGap(axes));
+    placed.push(...line.map((block) => ({ ...block, [along]: isKept ? start : end + even })));
   }
   return placed;
 }
@@ -160,7 +154,9 @@ function endBefore(
 }
 
 function evenGap(gaps: readonly number[]): number {
-  const middle = gaps.toSorted((one, other) => one - other)[Math.floor((gaps.length - 1) / 2)] ?? 0;
+  const inTurn = gaps.toSorted((one, other) => one - other);
+  const half = (gaps.length - 1) / 2;
+  const middle = ((inTurn[Math.floor(half)] ?? 0) + (inTurn[Math.ceil(half)] ?? 0)) / 2;
   const average = gaps.reduce((sum, gap) => sum + gap, 0) / gaps.length;
   const even = Math.round(Math.min(middle, average));
   return even >= 0 ? even : placementGap;
