@@ -31,7 +31,7 @@ it.each<[string, Parameters<typeof moves>[0], Record<string, [number, number]>]>
         ['e', 195, 140],
       ],
     },
-    { b: [190, 0], c: [380, 0], d: [0, 139], e: [190, 139] },
+    { b: [190, 0], c: [380, 0], d: [0, 140], e: [190, 140] },
   ],
   [
     'leaves rows that are tidy, also with the last one in the middle',

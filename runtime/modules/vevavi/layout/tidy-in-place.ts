@@ -122,16 +122,17 @@ const areEven = (values: readonly number[]) => Math.max(...values) - Math.min(..
 /** Puts each line behind what stands before it. Gaps become even, and mostly no wider than they were. */
 function inLines(lines: readonly (readonly VevaviCard[])[], axes: LayoutAxes, isEven: boolean): VevaviCard[] {
   const { along } = axes;
-  const earlier: VevaviCard[] = [];
-  const gaps: number[] = [];
-  for (const line of lines) {
-    gaps.push(...line.map((block) => block[along] - endBefore(block, earlier, axes)));
-    earlier.push(...line);
-  }
+  const startOf = (line: readonly VevaviCard[]) => Math.min(...line.map((block) => block[along]));
+  const straight: VevaviCard[] = [];
+  const gaps = lines.map((line) => {
+    const gap = Math.min(...line.map((block) => block[along] - endBefore(block, straight, axes)));
+    straight.push(...line.map((block) => ({ ...block, [along]: startOf(line) })));
+    return gap;
+  });
   const even = Math.max(leastGap(axes), evenGap(gaps.filter(Number.isFinite)));
   const placed: VevaviCard[] = [];
   for (const line of lines) {
-    const start = Math.min(...line.map((block) => block[along]));
+    const start = startOf(line);
     const end = Math.max(...line.map((block) => endBefore(block, placed, axes)));
     const isKept = end === -Infinity || (!isEven && start >= end + leastGap(axes));
     placed.push(...line.map((block) => ({ ...block, [along]: isKept ? start : end + even })));
@@ -154,9 +155,7 @@ function endBefore(
 }
 
 function evenGap(gaps: readonly number[]): number {
-  const inTurn = gaps.toSorted((one, other) => one - other);
-  const half = (gaps.length - 1) / 2;
-  const middle = ((inTurn[Math.floor(half)] ?? 0) + (inTurn[Math.ceil(half)] ?? 0)) / 2;
+  const middle = gaps.toSorted((one, other) => one - other)[Math.floor((gaps.length - 1) / 2)] ?? 0;
   const average = gaps.reduce((sum, gap) => sum + gap, 0) / gaps.length;
   const even = Math.round(Math.min(middle, average));
   return even >= 0 ? even : placementGap;
