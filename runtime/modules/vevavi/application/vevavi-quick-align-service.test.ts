@@ -53,6 +53,7 @@ it('lays content out by dependency, once until something else happens', () => {
 it('takes in what came without an entry of its own, such as files from the folder', () => {
   const { addCard, align, placeOf, undoReasons } = open();
   addCard('a', 10, 10);
+  addCard('c', 300, 40);
   align();
   addCard('b', 13, 500);
   expect(align().movedNodeIds).toEqual(['b']);
@@ -111,7 +112,7 @@ it('tidies only the cards that are named, where they stand', () => {
 });
 
 it('moves what lies on a picture and its captions along with it', () => {
-  const { addCard, addNodes, align, placeOf } = open();
+  const { addCard, addNodes, align, move, placeOf } = open();
   const addText = (id: string, x: number, y: number) =>
     addNodes({ id, kind: 'instruction', x, y, data: { width: 160, height: 44 } });
   addCard('photo', 0, 0, { width: 400, height: 250 });
@@ -134,6 +135,9 @@ it('moves what lies on a picture and its captions along with it', () => {
     [0, 434],
     [500, 0],
   ]);
+  // Straight rows with even gaps stay, whatever these are.
+  expect(align().movedNodeIds).toEqual([]);
+  move(['beside', 520, 30]);
   align();
   expect(places()).toEqual([
     [0, 0],

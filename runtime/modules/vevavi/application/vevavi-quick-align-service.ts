@@ -5,7 +5,7 @@ import { alignAsSeen } from '../layout/align-as-seen.js';
 import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
 import { neededMoves } from '../layout/needed-moves.js';
 import { picturesAsBlocks } from '../layout/pictures-as-blocks.js';
-import { tidyInPlace } from '../layout/tidy-in-place.js';
+import { isTidy, tidyInPlace } from '../layout/tidy-in-place.js';
 import type { VevaviLayoutOptions, VevaviLayoutResult } from '../layout/vevavi-layout.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measurement-service.js';
@@ -52,8 +52,13 @@ export class VevaviQuickAlignService {
     const { aligned, others } = partsOf(pictures.nodes, options);
     const blocks = groupsAsBlocks(aligned, pictures.edges);
     const measuredSizes = measurements.sizesFor(vevaviId, [...blocks.nodes, ...others]);
-    const input = { ...blocks, options, measuredSizes };
-    const { positions, ...layout } = options.scope === 'nodes' ? tidyInPlace(input, others) : alignAsSeen(input);
+    // Groups without members are no blocks.
+    const laidOut = blocks.nodes.filter(({ kind }) => kind !== 'group');
+    const input = { nodes: laidOut, edges: blocks.edges, options, measuredSizes };
+    const asSeen = alignAsSeen({ ...input, options: { ...options, scope: 'all' } });
+    // What is in order for one of them stays, or cards would go to and fro as they are selected or not.
+    const staysInPlace = options.scope === 'nodes' ? neededMoves(laidOut, asSeen.positions).length > 0 : isTidy(input);
+    const { positions, ...layout } = staysInPlace ? tidyInPlace(input, others) : asSeen;
     const withParts = (id: string) => [id, ...(pictures.membersOf.get(id) ?? [])];
     const selectedNodeIds = layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id).flatMap(withParts);
     const alignment = {

@@ -54,14 +54,23 @@ export function tidyInPlace(
   return vevaviLayoutResult(placed.some(isMoved) ? placed : cards, nodeIds, graphComponents(nodeIds, edges).length);
 }
 
+/** Whether cards stand in straight rows with even gaps. */
+export function isTidy({ nodes, measuredSizes }: VevaviLayoutInput): boolean {
+  const cards = nodes.map((node) => vevaviCard(node, measuredSizes));
+  return areTidyRows(rowsOf(cards, singleLine(cards)));
+}
+
 function tidied(blocks: readonly VevaviCard[], isEven: boolean): VevaviCard[] {
   const single = singleLine(blocks);
-  const rows = single === horizontal ? [blocks] : linesOf(blocks, vertical);
+  const rows = rowsOf(blocks, single);
   if (areTidyRows(rows)) return [...blocks];
   const level = inLines(rows, vertical, isEven);
   const columns = single === vertical ? [level] : linesOf(level, horizontal);
   return inLines(columns, horizontal, isEven);
 }
+
+const rowsOf = (blocks: readonly VevaviCard[], single: LayoutAxes | undefined) =>
+  single === horizontal ? [blocks] : linesOf(blocks, vertical);
 
 /** Where cards stand one after the other, if only roughly: the axis of their only line. */
 function singleLine(blocks: readonly VevaviCard[]): LayoutAxes | undefined {
