@@ -29,6 +29,13 @@ it.each<[string, ...Case]>([
       services.vevaviRelations.connect(vevaviId, [{ source: cards.one, target: cards.two }]),
     ({ services, vevaviId, cards }) => services.vevaviNodeTrash.remove(vevaviId, [cards.two]),
   ],
+  [
+    'a relation that would close a circle',
+    ({ services, vevaviId, cards }) =>
+      services.vevaviRelations.connect(vevaviId, [{ source: cards.one, target: cards.two }]),
+    ({ services, vevaviId, cards }) =>
+      services.vevaviRelations.connect(vevaviId, [{ source: cards.two, target: cards.one }]),
+  ],
 ])('does not offer to redo %s', (_name, done, arrival) => {
   const canvas = open();
   write(canvas, canvas.cards.draft, { prompt: 'First' });

@@ -149,11 +149,16 @@ export class VevaviHistoryStacks {
     const { history, stepEffects } = this.#deps;
     const changed = new Set(change && changedParts(change));
     const entries = history.listFrom(vevaviId, 'redo');
+    const { edges } = history.readRows(vevaviId, { nodeIds: [], edgeIds: change?.addedEdgeIds ?? [] });
+    // With these, a relation that redo brings back could close a circle.
+    const connectsKnownCards = [...edges.values()].some(({ target }) => !change?.addedNodeIds.includes(target));
     let present = stepEffects.readTouched(vevaviId, entries);
     for (const entry of entries) {
       const { id, step } = entry;
       // Earlier releases stored the whole canvas, which every change touches.
-      const isTouched = isDifference(step) ? neededParts(step, present).some((part) => changed.has(part)) : change;
+      const isTouched = isDifference(step)
+        ? (connectsKnownCards && step.edges.length > 0) || neededParts(step, present).some((part) => changed.has(part))
+        : change;
       const taken = stepEffects.take(vevaviId, entry, present);
       if (!isTouched && (stepEffects.earlierMedia(vevaviId, entry).length > 0 || stepEffects.isSeen(vevaviId, taken))) {
         present = taken.next;
