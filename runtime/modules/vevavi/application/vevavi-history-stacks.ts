@@ -1,3 +1,4 @@
+import type { VevaviEdge } from '../../../../shared/contracts/vevavi.js';
 import type { Clock } from '../../../kernel/clock.js';
 import {
   addsOnly,
@@ -150,14 +151,15 @@ export class VevaviHistoryStacks {
     const changed = new Set(change && changedParts(change));
     const entries = history.listFrom(vevaviId, 'redo');
     const { edges } = history.readRows(vevaviId, { nodeIds: [], edgeIds: change?.addedEdgeIds ?? [] });
-    // With these, a relation that redo brings back could close a circle.
     const connectsKnownCards = [...edges.values()].some(({ target }) => !change?.addedNodeIds.includes(target));
+    const relations = connectsKnownCards ? [...history.readRows(vevaviId).edges.values()] : [];
     let present = stepEffects.readTouched(vevaviId, entries);
     for (const entry of entries) {
       const { id, step } = entry;
       // Earlier releases stored the whole canvas, which every change touches.
       const isTouched = isDifference(step)
-        ? (connectsKnownCards && step.edges.length > 0) || neededParts(step, present).some((part) => changed.has(part))
+        ? (connectsKnownCards && isRefused([...relations, ...present.edges.values()], step.edges)) ||
+          neededParts(step, present).some((part) => changed.has(part))
         : change;
       const taken = stepEffects.take(vevaviId, entry, present);
       if (!isTouched && (stepEffects.earlierMedia(vevaviId, entry).length > 0 || stepEffects.isSeen(vevaviId, taken))) {
@@ -184,4 +186,14 @@ export class VevaviHistoryStacks {
     history.insert({ id, vevaviId, direction, ...entry, ...time });
     history.prune(vevaviId, direction, { idPrefix: agentPrefix, author, retain: entriesOfEach });
   }
+}
+
+/** Whether one of them is there already, or would lead back to where it comes from. */
+function isRefused(relations: readonly VevaviEdge[], added: readonly VevaviEdge[]): boolean {
+  const all = [...relations, ...added];
+  return added.some(({ source, target }) => {
+    const reached = new Set([target]);
+    for (const id of reached) for (const edge of all) if (edge.source === id) reached.add(edge.target);
+    return reached.has(source) || relations.some((edge) => edge.source === source && edge.target === target);
+  });
 }
