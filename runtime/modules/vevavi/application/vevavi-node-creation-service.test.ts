@@ -56,6 +56,19 @@ describe('a new card', () => {
     expect(node('open').data).toMatchObject(frame);
   });
 
+  it('begins where the user points when it is a text, and its draft enlarges no group', () => {
+    const { addNodes, creations, vevaviId, node, host } = openVevaviContent();
+    const frame = { width: 300, height: 200 };
+    addNodes({ id: 'group', kind: 'group', data: frame });
+    host.vevaviPlacesAtHand = () => ({ places: [{ x: 40, y: 400 }], groupId: 'group' });
+    const point = { x: 40, y: 150 };
+    const add = (requestedKind: 'text' | 'image') =>
+      node(creations.addDraft({ sessionOrVevaviId: vevaviId, position: point, isByUser: true, requestedKind }));
+    expect(add('text')).toMatchObject({ position: point, groupId: 'group' });
+    expect(node('group').data).toMatchObject(frame);
+    expect(add('image').position).toEqual({ x: 40, y: 400 });
+  });
+
   it('is connected to its sources, members standing in for their group', () => {
     const canvas = openVevaviContent();
     const { addNodes, creations, vevaviId, node, lastChanges } = canvas;

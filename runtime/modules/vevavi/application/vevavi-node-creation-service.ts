@@ -151,7 +151,7 @@ export class VevaviNodeCreationService {
     const besideIds = sourceNodeIds.filter((sourceId) => masks.every(({ id }) => id !== sourceId));
     const { places, groupId } =
       input.position && card.isByUser
-        ? host.vevaviPlacesAtHand(vevaviId, [[{ ...card, ...input.position }]])
+        ? this.#placeAtHand(vevaviId, input.position, { data, card, sourceNodeIds })
         : { places: [input.position ?? host.nextVevaviNodePosition(vevaviId, besideIds, card)] };
     const bindFiles = (fileJournal: VevaviFileJournal) => {
       const content = textFileContent(data);
@@ -175,6 +175,20 @@ export class VevaviNodeCreationService {
       ...(kind === 'instruction' && data.draft === undefined && { bindFiles }),
     });
     return id;
+  }
+
+  /** A text begins where the user points, however close that is to others: it is often the caption of a photo. */
+  #placeAtHand(
+    vevaviId: string,
+    position: Point,
+    { data, card, sourceNodeIds }: { data: VevaviNodeData; card: Size; sourceNodeIds: readonly string[] },
+  ): PlacesAtHand {
+    const { host } = this.#deps;
+    if (data.draft?.requestedKind !== 'text' || sourceNodeIds.length > 0) {
+      return host.vevaviPlacesAtHand(vevaviId, [[{ ...card, ...position }]]);
+    }
+    const { groupId } = host.vevaviPlacesAtHand(vevaviId, [[{ ...position, width: 1, height: 1 }]]);
+    return { places: [position], groupId };
   }
 
   /** The id of the first new node. */

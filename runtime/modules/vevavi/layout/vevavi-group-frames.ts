@@ -34,7 +34,7 @@ export function fitVevaviGroup(
   const { badge, ...data } = group.data;
   const { x, y, ...size } =
     members.length > 0
-      ? frameAround(boundsOf(members.map((node) => cardOf(node, measuredSizes))), preserveFrame ? group : undefined)
+      ? frameAround(boundsOf(members.map((node) => memberOf(node, measuredSizes))), preserveFrame ? group : undefined)
       : { x: group.x, y: group.y };
   const fitted = { ...data, ...size, groupMemberCount: members.length };
   const isUnchanged =
@@ -71,6 +71,15 @@ function frameAround(cards: Rectangle, preserved: VevaviDocumentNode | undefined
 
 function cardOf(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rectangle {
   return { x: node.x, y: node.y, ...resolveVevaviNodeSize(node, measuredSizes) };
+}
+
+/** The draft of a text is larger than most texts. A frame grows once it is written. */
+function memberOf(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rectangle {
+  const card = cardOf(node, measuredSizes);
+  const isUnwritten = node.data.draft?.requestedKind === 'text';
+  return isUnwritten
+    ? { ...card, ...estimateVevaviNodeSize({ kind: node.kind, data: { title: '', fitsWords: true } }) }
+    : card;
 }
 
 /** What moves as one: a group with its members, or a node that has no group. */
