@@ -130,7 +130,8 @@ export async function goOnWithCards(
       const { flow, stage, conversation } = context;
       const came = new Set(cameIds);
       const hasOthers = conversation?.nodes.some(({ id, kind }) => !came.has(id) && kind !== 'operation');
-      if (hasOthers || !flow || !stage.current) return;
+      // What undo or redo brings back is seen as it was.
+      if (origin || hasOthers || !flow || !stage.current) return;
       if (zoomToSee(flow, stage.current, nodeIds) < flow.getZoom()) await showCards(context, nodeIds);
     });
   }
