@@ -255,3 +255,40 @@ it('leaves what follows from a card of the user near that in sight, although not
   const origin = { sourceNodeIds: [], firstNodeId: '2 2', isOfCard: true };
   expect(placement.nextForResults(sessionId, [size], origin)).toSatisfy((places: Point[]) => places.every(isNear));
 });
+
+it('lays what the user makes from a photo into free room in sight, or else beside that photo', () => {
+  const place = (rows: number, source: string) => {
+    const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+    const tops = Array.from({ length: rows }, (_, row) => row * 150);
+    const photos = tops.flatMap((y, row) => [0, 1, 2].map((column) => card(`${column} ${row}`, column * 330, y)));
+    addNodes(...photos);
+    const placement = new VevaviNodePlacementService(canvas);
+    const view = { x: 0, y: 0, width: 960, height: 850 };
+    placement.see(sessionId, { visibleBounds: view, zoom: 1 });
+    const size = { width: 300, height: 150 };
+    const found = { ...size, ...placement.next(sessionId, [source], { ...size, isByUser: true }) };
+    const coveredOf = ({ x = 0, y = 0 }: FixtureNode) => overlapOf(found, { x, y, width: 300, height: 100 });
+    return {
+      isSource: coveredOf(photos.find(({ id }) => id === source)!) > 0,
+      isFree: photos.every((photo) => coveredOf(photo) === 0),
+      seen: overlapOf(found, view) / (size.width * size.height),
+    };
+  };
+  expect(place(4, '1 0')).toEqual({ isSource: false, isFree: true, seen: 1 });
+  for (const source of ['0 0', '1 2', '2 5']) {
+    const { isSource, seen } = place(6, source);
+    expect([isSource, seen >= 2 / 3]).toEqual([false, true]);
+  }
+});
+
+it('lays several files that are dropped on a full group into free room next to it', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const group: FixtureNode = { id: 'group', kind: 'group', x: 0, y: 0, data: { width: 400, height: 600 } };
+  addNodes(group, { ...card('a', 50, 80, 450), groupId: 'group' });
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 600, height: 700 }, zoom: 1 });
+  const files = [0, 1, 2].map((row) => ({ x: 280, y: 100 + row * 140, width: 100, height: 100 }));
+  const { places, groupId } = placement.atHand(sessionId, [files]);
+  expect(groupId).toBeUndefined();
+  expect(places.every(({ x }) => x >= 400 && x <= 500)).toBe(true);
+});

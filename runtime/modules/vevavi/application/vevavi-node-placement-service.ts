@@ -3,13 +3,15 @@ import type { VevaviSight } from '../../../../shared/contracts/vevavi.js';
 import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { arrivalRowLength } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { farthestCoordinate, firstPlace, wholeCoordinate } from '../domain/vevavi-position.js';
+import { firstPlace, wholeCoordinate } from '../domain/vevavi-position.js';
 import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
 import { CanvasInSight, type Wish } from '../layout/canvas-in-sight.js';
 import { type PicturePiece, placeOfPiece } from '../layout/picture-pieces.js';
 import {
   type Arrangement,
   fitsInto,
+  freeAtHand,
+  onTopAtHand,
   type PastedCards,
   type PlacesAtHand,
   placesAtHand,
@@ -46,16 +48,16 @@ function placeByAgent(canvas: CanvasInSight, wish: Wish): Point {
   return canvas.roomBeside(wish) ?? canvas.roomInSight(wish) ?? canvas.nearestRoom(wish);
 }
 
-/** What the user makes comes in sight: beside or upon the cards to which it belongs, or else in the middle. */
-function placeByUser(canvas: CanvasInSight, wish: Wish, reach?: number): Point {
+/** What the user makes comes in sight: beside the cards to which it belongs, or else in the middle. */
+function placeByUser(canvas: CanvasInSight, wish: Wish): Point {
   const { card } = wish;
   const near = wish.near.filter((other) => canvas.sees(other));
   return near.length > 0
-    ? (canvas.roomBeside({ ...wish, near }, reach) ?? uponCorner(canvas, near, card))
+    ? (canvas.roomBeside({ ...wish, near }) ?? canvas.leastCoveredBeside(near, card) ?? uponCorner(canvas, near, card))
     : (canvas.placeInMiddle(card) ?? canvas.nearestRoom(wish));
 }
 
-/** Upon the lower right corner of these cards, so that they stay in sight as well. */
+/** Upon the lower right corner of cards that fill the view, so that they stay in sight as well. */
 function uponCorner(canvas: CanvasInSight, cards: readonly Rectangle[], { width, height }: Size): Point {
   const { x, y, width: across, height: down } = boundsOf(cards);
   const corner = { x: x + across - width / 4, y: y + down - height / 4, width, height };
@@ -157,12 +159,19 @@ export class VevaviNodePlacementService {
     const takesIn = (group: VevaviDocumentNode) => !copies || (!copies.isGroup && fitsInto(roomInGroup(group), block));
     const group = openGroups(canvas.groups).findLast((group) => lies(hand, groupBounds(group)) && takesIn(group));
     const { view, zoom } = canvas;
-    const places = placesAtHand(arrangements, {
+    const around = {
       taken: canvas.taken(group?.id),
       // The user may have looked elsewhere since.
       view: view && lies(hand, grownBy(pixelsBeside / zoom, view)) ? view : undefined,
       room: group && roomInGroup(group),
-    });
+    };
+    const free = freeAtHand(arrangements, around);
+    const close = free || arrangements[0]!.length === 1 ? undefined : canvas.roomAtHand(arrangements, group);
+    if (close) {
+      const isInGroup = group && overlapOf(boundsOf(close), groupBounds(group)) > 0;
+      return { places: close.map(inWhole), groupId: isInGroup ? group.id : undefined };
+    }
+    const places = free ?? onTopAtHand(arrangements, around);
     return { places: places.map(inWhole), groupId: group?.id };
   }
 
@@ -180,7 +189,7 @@ export class VevaviNodePlacementService {
     }
     const card = { width, height, isByUser: true };
     const places: Wish['places'] = originals.length > 0 ? sidesOf(originals, card) : [inReadingOrder(canvas.cards)];
-    return { places: [inWhole(placeByUser(canvas, { places, card, near: originals }, farthestCoordinate))] };
+    return { places: [inWhole(placeByUser(canvas, { places, card, near: originals }))] };
   }
 
   /** Nothing when the card of the first piece is gone. */

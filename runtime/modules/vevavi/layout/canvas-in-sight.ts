@@ -1,10 +1,12 @@
-import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviSight } from '../../../../shared/contracts/vevavi.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { farthestCoordinate } from '../domain/vevavi-position.js';
+import { type Arrangement, fitsInto, isHidden } from './places-at-hand.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, commonOf, grownBy, overlapOf } from './rectangles.js';
+import { boundsOf, commonOf, grownBy, movedTo, overlapOf } from './rectangles.js';
 import { nearestFreePosition } from './vevavi-fragment-placement.js';
 import { groupBounds, groupEdges, openGroups } from './vevavi-group-frames.js';
 import { resolveVevaviNodeSize, type VevaviNodeSizes } from './vevavi-node-size.js';
@@ -25,6 +27,8 @@ export interface Wish {
 
 /** Room beyond a neighbour is near enough. What lies farther from its sources does not seem to belong to them. */
 const besideReach = 4 * newCardGaps.beside;
+/** A card that lies beside another one, for want of room, may leave the view by a third. */
+const leastInSight = 2 / 3;
 /** Leaves room for a card below as well, whose title stands above it. */
 const gapOutOfSight = 48;
 
@@ -89,9 +93,16 @@ export class CanvasInSight {
 
   /**
    * Free room in sight, close to the cards to which the new one belongs. In the group that has all of them, it joins that.
-   * What the user makes may lie over the frame of that group where there is no other room.
+   * What the user makes may lie over the frame of that group where there is no other room, or else farther away.
    */
-  roomBeside({ places, card, near }: Wish, reach = besideReach): Point | undefined {
+  roomBeside(wish: Wish): Point | undefined {
+    return (
+      this.#roomWithin(besideReach, wish) ??
+      (wish.card.isByUser ? this.#roomWithin(farthestCoordinate, wish) : undefined)
+    );
+  }
+
+  #roomWithin(reach: number, { places, card, near }: Wish): Point | undefined {
     if (!this.#sight || near.length === 0) return undefined;
     const { x, y, width, height } = boundsOf(near);
     const [besideX, besideY] = [reach + card.width, reach + card.height];
@@ -104,6 +115,54 @@ export class CanvasInSight {
       new RoomInSight(sight, [...taken, ...groupEdges(group)]).find(places, card) ??
       (card.isByUser ? new RoomInSight(sight, taken).find(places, card) : undefined)
     );
+  }
+
+  /**
+   * Right beside one of these cards, where the new one covers least of others and most of it is in sight. Never upon these:
+   * who makes one from another compares them. Nothing where they fill the view.
+   */
+  leastCoveredBeside(near: readonly Rectangle[], { width, height }: Size): Point | undefined {
+    const { view } = this;
+    if (!view) return undefined;
+    const others = new RectangleGrid([...this.#drawnCards, ...this.groups.flatMap(groupEdges)]);
+    const covered = (place: Rectangle) =>
+      others.overlapping(place).reduce((sum, other) => {
+        const common = overlapOf(other, place);
+        return sum + common + (isHidden(common, other) ? width * height : 0);
+      }, 0);
+    const rated = near
+      .flatMap((source) => placesAround(source, { width, height }))
+      .filter((place) => overlapOf(place, view) >= leastInSight * width * height)
+      .filter((place) => near.every((source) => overlapOf(source, place) === 0))
+      .map((place) => ({ place, rating: covered(place) }));
+    const [first, ...rest] = rated;
+    return first && rest.reduce((best, one) => (one.rating < best.rating ? one : best), first).place;
+  }
+
+  /**
+   * Free room for cards that come together, in one of their arrangements, no farther from the hand than they are large. It lies
+   * wholly in the group under the hand or outside of all.
+   */
+  roomAtHand(arrangements: readonly Arrangement[], group?: VevaviDocumentNode): Rectangle[] | undefined {
+    if (!this.#sight) return undefined;
+    const taken = [...this.taken(group?.id), ...(group ? groupEdges(group) : [])];
+    let nearest: Rectangle[] | undefined;
+    let least = Infinity;
+    for (const cards of arrangements) {
+      const block = boundsOf(cards);
+      const around = grownBy(Math.sqrt(block.width * block.height), block);
+      const visibleBounds = commonOf(this.#sight.visibleBounds, around);
+      if (!fitsInto(visibleBounds, block)) continue;
+      const place = new RoomInSight({ ...this.#sight, visibleBounds }, taken).find([block], {
+        ...block,
+        isByUser: true,
+      });
+      const way = place ? Math.hypot(place.x - block.x, place.y - block.y) : Infinity;
+      if (!place || way >= least) continue;
+      nearest = movedTo(place, cards);
+      least = way;
+    }
+    return nearest;
   }
 
   /** Free room anywhere in sight. What belongs to cards that lie elsewhere comes there, too. */
@@ -155,4 +214,22 @@ function notFarFrom(view: Rectangle, place: Point): Point {
   const y = Math.max(view.y, Math.min(place.y, view.y + view.height));
   const isFar = Math.hypot(place.x - x, place.y - y) > view.width / 2;
   return isFar ? { x, y } : place;
+}
+
+/** Places that touch none of the sides but are close to one, first those that are level with the card. */
+function placesAround({ x, y, width, height }: Rectangle, card: Size): Rectangle[] {
+  const gap = newCardGaps.below / 2;
+  const [right, below] = [x + width + gap, y + height + gap];
+  const [left, above] = [x - gap - card.width, y - gap - card.height];
+  const shares = [0, 1, -1, 2, -2, 3, -3, 4, -4].map((eighths) => eighths / 8);
+  return shares.flatMap((share) => {
+    const alongX = x + (width - card.width) / 2 + share * (width + card.width);
+    const alongY = y + (height - card.height) / 2 + share * (height + card.height);
+    return [
+      { ...card, x: right, y: alongY },
+      { ...card, x: alongX, y: below },
+      { ...card, x: left, y: alongY },
+      { ...card, x: alongX, y: above },
+    ];
+  });
 }

@@ -68,6 +68,24 @@ it('lays titles below one another that are put in one place', () => {
   expect(placesAtHand([[title]], { taken: [photo], view })).toEqual([title]);
 });
 
+it('lays titles apart that are put in one place on a photo', () => {
+  const title = box([400, 380, 120, 44]);
+  const titles: Rectangle[] = [];
+  for (let count = 0; count < 5; count += 1) {
+    titles.push(...placesAtHand([[title]], { taken: [box([300, 200, 400, 400]), ...titles], view }));
+  }
+  expect(titles[0]).toEqual(title);
+  expect(titles.flatMap((one) => titles.filter((other) => other !== one && overlapOf(one, other) > 0))).toEqual([]);
+});
+
+it('lays a title on a photo at the edge of the view and enlarges no group for it', () => {
+  const title = box([880, 380, 220, 44]);
+  const photo = box([950, 300, 300, 200]);
+  expect(placesAtHand([[title]], { taken: [photo], view, room: box([300, 200, 1_000, 400]) })).toEqual([title]);
+  const [inGroup] = placesAtHand([[title]], { taken: [photo], view, room: box([938, 250, 324, 260]) });
+  expect(inGroup).toEqual({ ...title, x: 938 });
+});
+
 it('keeps more than anybody can see at once together around the hand', () => {
   const middle = middleOf(drop(100, { x: 500, y: 400 }, { taken: [box([300, 300, 300, 200])], view }));
   expect(Math.hypot(middle.x - 500, middle.y - 400)).toBeLessThan(1_000);

@@ -50,33 +50,49 @@ const worthAnother = 48;
 /** Less of a card cannot be told from its neighbours. */
 const leastSeen = 0.2;
 
+/** Whether this common area with another card leaves too little of that. */
+export const isHidden = (common: number, { width, height }: Size) => common > (1 - leastSeen) * width * height;
+
 /**
  * Where cards lie that the user puts on the canvas: where the hand lets them go. They give way to free room by no more than
  * half of their size, or else lie on top. There they hide no card wholly where so small a step avoids it.
  */
-export function placesAtHand(arrangements: readonly Arrangement[], { taken, view, room }: AroundHand): Rectangle[] {
-  const others = new RectangleGrid(taken);
-  const isFree = (card: Rectangle) => others.isFree(titleRoom(card));
+export function placesAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] {
+  return freeAtHand(arrangements, around) ?? onTopAtHand(arrangements, around);
+}
+
+export function freeAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] | undefined {
+  const others = new RectangleGrid(around.taken);
+  const isRight = (card: Rectangle) => others.isFree(titleRoom(card));
+  return nearest(arrangements, { area: areaFor(arrangements, around), reach: half, isRight });
+}
+
+export function onTopAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] {
+  const others = new RectangleGrid(around.taken);
   const hidesNone = (card: Rectangle) =>
-    others.overlapping(card).every((other) => overlapOf(other, card) <= (1 - leastSeen) * other.width * other.height);
-  const areas = [room && view ? commonOf(room, view) : room, view];
-  const area = areas.find((area) => area && arrangements.some((cards) => fitsInto(area, boundsOf(cards))));
+    others.overlapping(card).every((other) => !isHidden(overlapOf(other, card), other));
+  const isClearOfSmaller = (card: Rectangle) =>
+    others.overlapping(titleRoom(card)).every((other) => other.width * other.height > card.width * card.height);
+  const area = areaFor(arrangements, around);
   const near = (reach: Reach, isRight: (card: Rectangle) => boolean) => nearest(arrangements, { area, reach, isRight });
   return (
-    near(half, isFree) ??
-    near(none, hidesNone) ??
-    near(besideLowCard, isFree) ??
-    near(half, hidesNone) ??
-    near(none, () => true)!
+    near(none, hidesNone) ?? near(besideLowCards, isClearOfSmaller) ?? near(half, hidesNone) ?? near(none, () => true)!
   );
+}
+
+/** One card lies at the hand in its group, even where that ends beyond the view. Several have to be seen. */
+function areaFor(arrangements: readonly Arrangement[], { view, room }: AroundHand): Rectangle | undefined {
+  const isOne = arrangements[0]!.length === 1;
+  const areas = [room && view && !isOne ? commonOf(room, view) : room, view];
+  return areas.find((area) => area && arrangements.some((cards) => fitsInto(area, boundsOf(cards))));
 }
 
 /** How far cards of this length may move to each side. */
 type Reach = (length: number) => number;
 const none: Reach = () => 0;
 const half: Reach = (length) => length / 2;
-/** Half of a title is too little to come beside another one. */
-const besideLowCard: Reach = (length) => Math.max(80, length / 2);
+/** Half of a title is too little to come beside another one, or below several that were put in the same place. */
+const besideLowCards: Reach = (length) => (length < 80 ? 4 * length : length / 2);
 
 export const fitsInto = (area: Rectangle, { width, height }: Size) => width <= area.width && height <= area.height;
 

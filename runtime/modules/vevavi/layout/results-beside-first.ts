@@ -26,11 +26,15 @@ export function resultsBesideFirst(
 
   const inLine = lines.find((cards) => cards.every((card) => isFree(card) && isWhollySeen(card)));
   if (inLine) return inLine;
-  if (isOfCard && canvas.sees(first)) return placesAtHand(lines, { taken: canvas.taken(first.groupId), view });
   const [usual] = lines;
   const block = boundsOf(usual);
-  const inSight = canvas.roomInSight({ places: [block], card: block, near: [first] });
+  const wish = { places: [block] as const, card: { ...block, isByUser: isOfCard }, near: [first] };
+  const inSight = isOfCard && canvas.sees(first) ? canvas.roomBeside(wish) : canvas.roomInSight(wish);
   if (inSight) return movedTo(inSight, usual);
+  if (isOfCard && canvas.sees(first)) {
+    const beside = canvas.leastCoveredBeside([first], block);
+    return beside ? movedTo(beside, usual) : placesAtHand(lines, { taken: canvas.taken(first.groupId), view });
+  }
   return usual.every(isFree) ? usual : movedTo(nearestFreePosition(block, block, taken, placementGap), usual);
 }
 
