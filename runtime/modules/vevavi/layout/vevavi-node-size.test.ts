@@ -95,9 +95,15 @@ describe('the estimated size of a card', () => {
     ['what it is drawn to without a change of its width', [120, 64], [120, 70], [120, 70]],
     ['what it is drawn to where not all was seen', [64, 44], [70, 44], [70, 44]],
   ])('becomes %s', (_, [width, height], to, expected) => {
-    const card = node('instruction', { description: 'Breakfast till eleven' });
+    const card = node('instruction', { description: 'Breakfast till eleven', width });
     const size = sizeWithWholeText(card, { width, height }, { width: to[0], height: to[1] });
     expect([size.width, size.height]).toEqual(expected);
+  });
+
+  it('becomes higher when narrower also where pages draw the words narrower than they are estimated', () => {
+    const card = node('instruction', { description: 'Supper, if the boat comes home', fitsWords: true });
+    const drawn = { width: estimateVevaviNodeSize(card).width - 6, height: 44 };
+    expect(sizeWithWholeText(card, drawn, { width: 146, height: 46 })).toEqual({ width: 146, height: 64 });
   });
 
   it.each([

@@ -181,7 +181,9 @@ export function sizeWithWholeText(
   const wanted = normalizeVevaviNodeResize(to.width, to.height, bounds);
   if (!wanted || wanted.width === from.width) return to;
   const { lineHeight } = writtenCard;
-  const neededBefore = wholeTextHeight(data, from.width, bounds.maxHeight);
+  // Pages may draw words a little narrower than they are estimated, and the card of a short text fits them.
+  const widthBefore = Math.max(from.width, estimateVevaviNodeSize({ kind, data }).width);
+  const neededBefore = wholeTextHeight(data, widthBefore, bounds.maxHeight);
   if (neededBefore > from.height || from.height - wanted.height >= lineHeight) return to;
   const needed = wholeTextHeight(data, wanted.width, bounds.maxHeight);
   const wasFitting = from.height - neededBefore < lineHeight && wanted.height - from.height < lineHeight;
