@@ -115,7 +115,8 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.stopPropagation();
     finish(event.key === 'Enter' ? written : undefined);
-    // The card takes the focus, so that keys go on working on it.
+    // The next keys are for the group, also when it has just been made.
+    view.selectNodes([id]);
     event.currentTarget.closest<HTMLElement>('.react-flow__node')?.focus({ preventScroll: true });
   };
   return (
