@@ -85,18 +85,22 @@ export function FoldedPrompt({
   }, [isWriting, isAtWork, content, view]);
   // The card may be filled while the user goes on in the prompt. The question before anything is paid for answers a press, too.
   if (isOpen || isWriting || isAtWork || run?.status === 'waiting_approval') return children;
-  const line = replaceReferenceTokens(words, () => '').trim() || t(otherwise);
+  const written = replaceReferenceTokens(words, () => '').trim();
+  const line = written || t(otherwise);
+  // Where nothing was written, a line would only take room from other cards.
+  const isBare = !written && !isEmpty;
   return (
     <>
       <button
         type="button"
-        className="bar folded-prompt"
+        className={`bar folded-prompt ${isBare ? 'is-bare' : ''}`}
         aria-expanded={false}
         aria-label={`${t('directGeneration.label')}: ${line}`}
+        title={isBare ? line : undefined}
         onClick={() => view.update({ promptCalledAt: 'line', selectionOrigin: undefined })}
       >
-        <Icon name={icon} />
-        <span className="cut">{line}</span>
+        <Icon name={isBare && icon === 'edit' ? 'sparkle' : icon} />
+        {!isBare && <span className="cut">{line}</span>}
       </button>
       {order}
     </>
