@@ -24,6 +24,10 @@ interface Drag {
   start: MoveStart;
   view: VevaviViewport;
   index: GroupAssignmentIndex;
+  /** How far from the edge of the stage the card was taken hold of. */
+  wayToEdge: number;
+  /** Whether the view goes along with a card that is held at the edge. */
+  pans?: boolean;
   /** The room between the cards was taken hold of: none lies under the pointer. */
   isBetweenCards?: boolean;
   /** What the next frame looks at. */
@@ -34,7 +38,7 @@ interface Drag {
 /** Drags cards over the canvas, into groups and out of them. */
 export function useNodeDrag(context: VevaviContext) {
   const drag = useRef<Drag>(undefined);
-  const [isBeside, setIsBeside] = useState(false);
+  const [pans, setPans] = useState(false);
 
   const handlers = useMemo(() => {
     const canvasPoint = (clientPoint: Point) => context.flow?.screenToFlowPosition(clientPoint);
@@ -43,7 +47,10 @@ export function useNodeDrag(context: VevaviContext) {
       current.cancelFrame = undefined;
       if (!current.latest) return;
       const { node, clientPoint } = current.latest;
-      setIsBeside(isBesideStage(context, clientPoint));
+      const way = wayToEdge(context, clientPoint);
+      // Who takes a card that lies at the edge moves it there. The view waits until the hand comes from within or goes out.
+      current.pans ||= way > panningEdge || way < current.wayToEdge - leastWayOut;
+      setPans(current.pans && !isBesideStage(context, clientPoint));
       if (current.isBetweenCards) return;
       const assignment = groupDropTarget(current.index, node, canvasPoint(clientPoint));
       const groupId = assignment && (assignment.groupId ?? current.index.groupByNodeId.get(node.id));
@@ -52,10 +59,16 @@ export function useNodeDrag(context: VevaviContext) {
     };
 
     return {
-      onNodeDragStart(_event, _node, nodes) {
+      onNodeDragStart(event, _node, nodes) {
         const start = moveStart(context);
         const view = context.flow?.getViewport();
-        drag.current = start && view && { start, view, index: groupAssignmentIndex(start.nodes, nodes) };
+        drag.current = start &&
+          view && {
+            start,
+            view,
+            index: groupAssignmentIndex(start.nodes, nodes),
+            wayToEdge: wayToEdge(context, clientPointOf(event)),
+          };
         context.view.update({ cardsDragged: true, raisedNodeIds: raisedNodeIds(context, start, nodes) });
       },
 
@@ -75,6 +88,7 @@ export function useNodeDrag(context: VevaviContext) {
         const { current } = drag;
         const { raisedNodeIds: raised } = context.view.getState();
         endDrag(context, drag);
+        setPans(false);
         if (!current || !isStillOpen(context, current.start)) return;
         // The view has gone along with a card that was held at the edge.
         if (isCalledOff(event) || isBesideStage(context, clientPointOf(event)))
@@ -94,14 +108,25 @@ export function useNodeDrag(context: VevaviContext) {
   }, [context]);
 
   useEffect(() => () => endDrag(context, drag), [context]);
-  // Who takes a card to the conversation does not want to see more of the canvas.
-  return { ...handlers, autoPanOnNodeDrag: !isBeside };
+  return { ...handlers, autoPanOnNodeDrag: pans };
 }
 
-/** Nobody lets go of a card over the conversation to have it lie behind that, where it cannot be seen. */
+/** Nearer to the edge, the graph view moves the canvas under a card. */
+const panningEdge = 40;
+const leastWayOut = 8;
+/** Who carries a card out of sight goes on over the edge of the stage. */
+const farthestBeside = 80;
+
+/** Less than nothing beside the stage. */
+function wayToEdge({ stage }: VevaviContext, { x, y }: Point): number {
+  const { left = 0, right = 0, top = 0, bottom = 0 } = stage.current?.getBoundingClientRect() ?? {};
+  return Math.min(x - left, right - x, y - top, bottom - y);
+}
+
+/** Nobody lets go of a card over the conversation to have it lie behind that, or wants to see more of the canvas there. */
 function isBesideStage({ stage }: VevaviContext, { x }: Point): boolean {
   const { left = 0, right = 0 } = stage.current?.getBoundingClientRect() ?? {};
-  return left < right && (x < left || x > right);
+  return left < right && (x < left - farthestBeside || x > right + farthestBeside);
 }
 
 function endDrag(context: VevaviContext, drag: { current?: Drag }): void {

@@ -309,7 +309,7 @@ test('the canvas moves under a card that is held at its edge, and not while that
   const before = await view();
   await page.mouse.move(x + width - 10, middle, { steps: 4 });
   await expect.poll(view).not.toBe(before);
-  await page.mouse.move(x + width + 40, middle, { steps: 4 });
+  await page.mouse.move(x + width + 120, middle, { steps: 4 });
   const frames = () => page.evaluate(() => new Promise((done) => setTimeout(done, 200)));
   await frames();
   const left = await view();
@@ -317,5 +317,29 @@ test('the canvas moves under a card that is held at its edge, and not while that
   expect(await view()).toBe(left);
   await page.mouse.up();
   await expect.poll(view).toBe(before);
+  await page.close();
+});
+
+test('the canvas stays under a card that is taken hold of at its edge, until the hand goes out', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await shown(page);
+  const view = () =>
+    page.locator('.react-flow__viewport').evaluate((element) => (element as HTMLElement).style.transform);
+  const stage = (await page.locator('.stage').boundingBox())!;
+  const card = page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first();
+  const { x, y, width, height } = (await card.boundingBox())!;
+  const [right, middle] = [stage.x + stage.width, y + height / 2];
+  await page.mouse.move(stage.x + stage.width / 2, stage.y + stage.height - 100);
+  await page.mouse.wheel(x + width / 2 - right + 20, 0);
+  await expect.poll(async () => (await card.boundingBox())!.x).toBeCloseTo(right - 20 - width / 2, 0);
+  await page.mouse.move(right - 20, middle);
+  const before = await view();
+  await page.mouse.down();
+  for (let step = 1; step <= 10; step += 1) await page.mouse.move(right - 20, middle + 4 * step);
+  await page.waitForTimeout(200);
+  expect(await view()).toBe(before);
+  await page.mouse.move(right - 4, middle + 44, { steps: 16 });
+  await expect.poll(view).not.toBe(before);
+  await page.mouse.up();
   await page.close();
 });
