@@ -89,6 +89,11 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
     { ...opened, card: at(400, 300), opensAt: at(380, 227, 240, 40) },
     { x: 284, y: 123 },
   ],
+  [
+    'opened where its line was pressed, also if that stood far from its card',
+    { ...opened, card: at(400, 100), opensAt: at(380, 744, 240, 40) },
+    { x: 284, y: 640 },
+  ],
   ['over a card that fills the stage', { ...opened, card: at(0, 0, 1_000, 800) }, { x: 284, y: 640 }],
 ])('a bar stands %s', (_name, place, expected) => {
   expect(placeBar({ stage, ...place })).toMatchObject(expected);

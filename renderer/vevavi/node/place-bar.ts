@@ -150,7 +150,8 @@ export function placeBar(wish: BarPlace): Point & { at: Standing } {
     }
     if (!isLine(bar)) {
       const isElsewhere = opensAt && coveredShare(opensAt, place) < 0.99;
-      const isFar = !overlaps(card, place, mostDistance);
+      const isPressed = opensAt && isLine(opensAt) && !isElsewhere;
+      const isFar = !isPressed && !overlaps(card, place, mostDistance);
       const loose = at.of === 'card' ? Math.abs(at.distance - barDistance) / 150 : 1;
       return hidden + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
     }
