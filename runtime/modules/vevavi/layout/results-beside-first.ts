@@ -38,10 +38,17 @@ export function resultsBesideFirst(
   return usual.every(isFree) ? usual : movedTo(nearestFreePosition(block, block, taken, placementGap), usual);
 }
 
-/** Who compares results looks along a line. Where it has no room, they stand in shorter ones that begin with the first. */
+/**
+ * Who compares results looks along a line. Where it has no room, the others stand in one right below or above the first, or in
+ * shorter ones that begin with it.
+ */
 function linesFrom(first: Rectangle, sizes: readonly Size[]): [Rectangle[], ...Rectangle[][]] {
   const onRight = (rowLength: number) => inRows([first, ...sizes], first, rowLength).slice(1);
   const others = inRows(sizes, first, resultsInRow - 1);
-  const onLeft = movedTo({ x: first.x - newCardGaps.beside - boundsOf(others).width, y: first.y }, others);
-  return [onRight(resultsInRow), onLeft, onRight(3), onRight(2), onRight(1)];
+  const { width, height } = boundsOf(others);
+  const rightEnd = first.x + first.width - width;
+  const onLeft = movedTo({ x: first.x - newCardGaps.beside - width, y: first.y }, others);
+  const [below, above] = [first.y + first.height + newCardGaps.below, first.y - newCardGaps.below - height];
+  const closeBy = [below, above].flatMap((y) => [first.x, rightEnd].map((x) => movedTo({ x, y }, others)));
+  return [onRight(resultsInRow), onLeft, onRight(3), onRight(2), ...closeBy, onRight(1)];
 }
