@@ -57,7 +57,7 @@ it('takes in what came without an entry of its own, such as files from the folde
   align();
   addCard('b', 13, 500);
   expect(align().movedNodeIds).toEqual(['b']);
-  expect(placeOf('b')).toEqual([0, 148]);
+  expect(placeOf('b')).toEqual([10, 158]);
   expect(undoReasons()).toHaveLength(2);
 });
 
@@ -133,7 +133,7 @@ it('moves what lies on a picture and its captions along with it', () => {
     [0, 255],
     [0, 331],
     [0, 434],
-    [500, 0],
+    [464, 0],
   ]);
   // Straight rows with even gaps stay, whatever these are.
   expect(align().movedNodeIds).toEqual([]);
@@ -143,12 +143,58 @@ it('moves what lies on a picture and its captions along with it', () => {
     [0, 0],
     [30, 40],
     [0, 255],
-    [0, 347],
-    [0, 450],
+    [0, 331],
+    [0, 434],
     [464, 0],
   ]);
   // Texts that are named without their pictures are put in line themselves.
   expect(align(named('title', 'price')).movedNodeIds).toEqual(['title']);
+});
+
+it('makes room for captions in a group, which takes the room that it needs from the next one', () => {
+  const { addCard, addNodes, groups, vevaviId, align, placeOf, frameOf, revisions } = open();
+  const photos = {
+    light: [0, 0, 128, 142],
+    stairs: [172, 0, 165, 110],
+    fog: [199, 186, 117, 155],
+    jetty: [91, 385, 155, 117],
+  };
+  const captionOf = (id: string) => `below ${id}`;
+  for (const [id, [x, y, width, height]] of Object.entries(photos) as [string, [number, number, number, number]][]) {
+    addCard(id, x, y, { width, height });
+    addNodes({ id: captionOf(id), kind: 'instruction', x: x + 3, y: y + height + 8, data: { width: 80, height: 44 } });
+  }
+  const ids = Object.keys(photos).flatMap((id) => [id, captionOf(id)]);
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Places', nodeIds: ids });
+  const [left = 0, top = 0, , height = 0] = frameOf(groupId);
+  addCard('next', left, top + height + 10);
+  const before = [...ids, 'next'].map(placeOf);
+
+  align({ scope: 'nodes', nodeIds: [groupId] });
+  const bottomOf = (id: string) => placeOf(captionOf(id))[1]! + 44;
+  expect(placeOf('fog')[1]).toBeGreaterThan(bottomOf('stairs'));
+  expect(placeOf('jetty')[1]).toBeGreaterThan(bottomOf('fog'));
+  const [, newTop = 0, , newHeight = 0] = frameOf(groupId);
+  expect(newTop + newHeight).toBeGreaterThan(bottomOf('jetty'));
+  expect(placeOf('next')[1]).toBeGreaterThan(newTop + newHeight);
+  expect(align({ scope: 'nodes', nodeIds: [groupId] }).movedNodeIds).toEqual([]);
+  revisions.restoreLatest(vevaviId, 'undo');
+  expect([...ids, 'next'].map(placeOf)).toEqual(before);
+});
+
+it('puts all that is named in one row, out of which others go', () => {
+  const { addCard, align, placeOf } = open();
+  addCard('a', 0, 0, { width: 300, height: 400 });
+  addCard('b', 400, 180, { width: 300, height: 400 });
+  addCard('c', 800, 60, { width: 300, height: 400 });
+  addCard('list', 420, 0, { width: 100, height: 150 });
+  align({ scope: 'nodes', nodeIds: ['a', 'b', 'c'] });
+  expect(['a', 'b', 'c'].map(placeOf)).toEqual([
+    [0, 0],
+    [400, 0],
+    [800, 0],
+  ]);
+  expect(placeOf('list')).toEqual([420, -174]);
 });
 
 it('changes nothing where there is nothing to do', () => {

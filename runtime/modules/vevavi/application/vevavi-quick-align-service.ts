@@ -1,12 +1,14 @@
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
-import { alignAsSeen } from '../layout/align-as-seen.js';
 import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
+import { makeWay } from '../layout/make-way.js';
 import { neededMoves } from '../layout/needed-moves.js';
 import { picturesAsBlocks } from '../layout/pictures-as-blocks.js';
-import { isTidy, tidyInPlace } from '../layout/tidy-in-place.js';
+import { tidyInPlace } from '../layout/tidy-in-place.js';
+import { groupBounds } from '../layout/vevavi-group-frames.js';
 import type { VevaviLayoutOptions, VevaviLayoutResult } from '../layout/vevavi-layout.js';
+import { vevaviCard } from '../layout/vevavi-layout-coordinates.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measurement-service.js';
 import type { VevaviNodeGeometryMutationService } from './vevavi-node-geometry-mutation-service.js';
@@ -49,16 +51,23 @@ export class VevaviQuickAlignService {
       },
       new Set(options.nodeIds),
     );
-    const { aligned, others } = partsOf(pictures.nodes, options);
+    const { aligned, others, entered } = partsOf(pictures.nodes, options);
     const blocks = groupsAsBlocks(aligned, pictures.edges);
-    const measuredSizes = measurements.sizesFor(vevaviId, [...blocks.nodes, ...others]);
     // Groups without members are no blocks.
     const laidOut = blocks.nodes.filter(({ kind }) => kind !== 'group');
+    const measuredSizes = measurements.sizesFor(vevaviId, [...laidOut, ...others]);
+    const standingAt = (node: VevaviNode) => ({ ...vevaviCard(node, measuredSizes), groupId: node.groupId });
+    const standing = others.map(standingAt);
     const input = { nodes: laidOut, edges: blocks.edges, options, measuredSizes };
-    const asSeen = alignAsSeen({ ...input, options: { ...options, scope: 'all' } });
-    // What is in order for one of them stays, or cards would go to and fro as they are selected or not.
-    const staysInPlace = options.scope === 'nodes' ? neededMoves(laidOut, asSeen.positions).length > 0 : isTidy(input);
-    const { positions, ...layout } = staysInPlace ? tidyInPlace(input, others) : asSeen;
+    const { positions, ...layout } = tidyInPlace(input, standing);
+    const places = new Map(positions.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
+    const before = laidOut.map(standingAt);
+    const madeWay = makeWay({
+      before,
+      after: before.map((card) => ({ ...card, ...places.get(card.nodeId) })),
+      others: standing,
+      frames: entered.map((group) => ({ nodeId: group.id, ...groupBounds({ ...group, ...group.position }) })),
+    });
     const withParts = (id: string) => [id, ...(pictures.membersOf.get(id) ?? [])];
     const selectedNodeIds = layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id).flatMap(withParts);
     const alignment = {
@@ -72,7 +81,7 @@ export class VevaviQuickAlignService {
     const named = options.scope === 'nodes' ? selectedNodeIds.join() : '';
     const tidied = this.#tidied.get(vevaviId);
     if (tidied?.revision === documentRevision && tidied.named === named) return alignment;
-    const moves = neededMoves(nodes, pictures.withParts(positions));
+    const moves = neededMoves(nodes, pictures.withParts([...positions, ...madeWay]));
     if (moves.length === 0) return alignment;
     const reason = named
       ? copy('vevavi.reason.alignNodes', { count: layout.selectedNodeIds.flatMap(withParts).length })
@@ -81,6 +90,7 @@ export class VevaviQuickAlignService {
       sessionOrVevaviId: vevaviId,
       positions: moves,
       reason,
+      isInOrder: true,
     });
     this.#tidied.set(vevaviId, { revision, named });
     return { ...alignment, movedNodeIds };
@@ -88,17 +98,18 @@ export class VevaviQuickAlignService {
 }
 
 /**
- * Cards that are named without their group are aligned inside it, and so are the members of a single group. What stays where
- * it is comes with groups as blocks.
+ * Cards that are named without their group are aligned inside it, and so are the members of a single group: these groups are
+ * entered. All others come with groups as blocks.
  */
 function partsOf(content: readonly VevaviNode[], { scope, nodeIds = [] }: VevaviLayoutOptions) {
-  if (scope !== 'nodes') return { aligned: content, others: [] };
+  if (scope !== 'nodes') return { aligned: content, others: [], entered: [] };
   const given = new Set(nodeIds);
   // A frame drawn around a group has caught its members, too.
   const named = new Set(content.flatMap(({ id, groupId = '' }) => (given.has(id) && !given.has(groupId) ? id : [])));
   const isNamed = ({ id, groupId = '' }: VevaviNode) => named.has(id) || named.has(groupId);
   const aligned = content.filter((node) => isNamed(node) && !(named.size === 1 && node.kind === 'group'));
-  const entered = new Set(aligned.map(({ groupId }) => groupId));
-  const left = content.filter((node) => !isNamed(node) && !entered.has(node.id));
-  return { aligned, others: groupsAsBlocks(left, []).nodes };
+  const groupIds = new Set(aligned.map(({ groupId }) => groupId));
+  const entered = content.filter((node) => groupIds.has(node.id) && !aligned.includes(node));
+  const left = content.filter((node) => !isNamed(node) && !entered.includes(node));
+  return { aligned, others: groupsAsBlocks(left, []).nodes, entered };
 }

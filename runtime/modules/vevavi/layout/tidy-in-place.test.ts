@@ -1,6 +1,11 @@
+import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import { overlapOf } from './rectangles.js';
 import { tidyInPlace } from './tidy-in-place.js';
+import { vevaviCard } from './vevavi-layout-coordinates.js';
+import { resolveVevaviNodeSize } from './vevavi-node-size.js';
 
 type Place = [id: string, x: number, y: number];
 
@@ -14,7 +19,10 @@ function moves({ pictures, notes = [], others = [] }: Record<'pictures', Place[]
     kind === 'source' ? { width: 150, height: 100 } : { width: 200, height: 40 };
   const measuredSizes = new Map([...nodes, ...left].map((node) => [node.id, sizeOf(node)]));
   const present = new Map(nodes.map(({ id, position }) => [id, position]));
-  const { positions } = tidyInPlace({ nodes, edges: [], measuredSizes }, left);
+  const { positions } = tidyInPlace(
+    { nodes, edges: [], measuredSizes },
+    left.map((node) => vevaviCard(node, measuredSizes)),
+  );
   const moved = positions.filter(({ nodeId, x, y }) => present.get(nodeId)!.x !== x || present.get(nodeId)!.y !== y);
   return Object.fromEntries(moved.map(({ nodeId, x, y }) => [nodeId, [x, y]]));
 }
@@ -93,7 +101,7 @@ it.each<[string, Parameters<typeof moves>[0], Record<string, [number, number]>]>
     { b: [170, 0] },
   ],
   [
-    'leaves a card where it is rather than lay it on one that is not selected',
+    'keeps none out of line for one that is not selected, which can make way',
     {
       pictures: [
         ['a', 0, 0],
@@ -102,6 +110,34 @@ it.each<[string, Parameters<typeof moves>[0], Record<string, [number, number]>]>
       ],
       others: [['other', -95, 140]],
     },
-    { c: [0, 280] },
+    { b: [0, 140], c: [0, 280] },
   ],
 ])('%s', (_, canvas, expected) => expect(moves(canvas)).toEqual(expected));
+
+it('lays no card on another, and finds in order what it has put in line', async () => {
+  const length = fc.integer({ min: 100, max: 500 });
+  const place = fc.integer({ min: 0, max: 2_000 });
+  const card = fc.record({ x: place, y: place, width: length, height: length });
+  await fc.assert(
+    fc.property(fc.array(card, { minLength: 1, maxLength: 14 }), fc.boolean(), (cards, isAll) => {
+      const align = (places: readonly Rectangle[]) => {
+        const nodes = places.map(
+          ({ x, y, width, height }, at): VevaviNode => ({
+            id: `${at}`,
+            kind: 'artifact',
+            position: { x, y },
+            data: { title: '', width, height },
+          }),
+        );
+        const farAway = { x: 90_000, y: 90_000, width: 100, height: 100 };
+        const { positions } = tidyInPlace({ nodes, edges: [] }, isAll ? [] : [farAway]);
+        const moved = new Map(positions.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
+        return nodes.map((node) => ({ ...moved.get(node.id)!, ...resolveVevaviNodeSize(node) }));
+      };
+      const aligned = align(cards);
+      expect(aligned.filter((one, at) => aligned.slice(at + 1).some((other) => overlapOf(one, other) > 0))).toEqual([]);
+      expect(align(aligned)).toEqual(aligned);
+    }),
+    { numRuns: 300 },
+  );
+});

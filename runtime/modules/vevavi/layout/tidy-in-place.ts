@@ -1,9 +1,16 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
-import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { isWithinVevavi } from '../domain/vevavi-position.js';
+import { isInWay } from './make-way.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
-import { type VevaviLayoutInput, type VevaviLayoutResult, vevaviLayoutResult } from './vevavi-layout.js';
+import {
+  computeCompactVevaviLayout,
+  type VevaviLayoutInput,
+  type VevaviLayoutResult,
+  vevaviLayoutResult,
+} from './vevavi-layout.js';
 import { type LayoutAxes, layoutAxes, type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
 
@@ -11,62 +18,102 @@ const { horizontal, vertical } = layoutAxes;
 /** Names stand above cards, and are larger there when one looks from afar. */
 const roomForNames = 32;
 const leastGap = (axes: LayoutAxes) => (axes === vertical ? roomForNames : 0);
+const closeGap = (axes: LayoutAxes) => (axes === vertical ? newCardGaps.below : newCardGaps.beside);
+const mostTurns = 8;
+
+/** Where all cards are put in order, wide gaps are closed. */
+type Gaps = 'even' | 'close' | 'kept';
 
 /**
  * Straightens the rows and columns that cards roughly form already, and evens the gaps between them. Their upper left corner
- * stays where it is. What is tidy does not move.
+ * stays where it is. What is tidy does not move. Where the cards are all there is and show no order, relations give it.
  */
-export function tidyInPlace(
-  { nodes, edges, measuredSizes }: VevaviLayoutInput,
-  others: readonly VevaviNode[],
-): VevaviLayoutResult {
+export function tidyInPlace(input: VevaviLayoutInput, others: readonly Rectangle[]): VevaviLayoutResult {
+  const { nodes, edges, measuredSizes } = input;
   const cards = nodes.map((node) => vevaviCard(node, measuredSizes));
-  const earlier = new Map(cards.map((card) => [card.nodeId, card]));
-  const standing = new RectangleGrid(others.map((node) => vevaviCard(node, measuredSizes)));
-  const coversMore = (card: VevaviCard) => {
-    const covered = standing.numbersAt(earlier.get(card.nodeId)!);
-    return standing.numbersAt(card).some((number) => !covered.includes(number));
-  };
-  const even = tidied(cards, true);
+  if (others.length === 0 && edges.length > 0 && areScattered(cards)) return inOrderOfRelations(input);
+
+  const apart = pilesApart(cards, input);
+  const even = tidied(apart, others.length === 0 ? 'close' : 'even');
   // Cards that are not selected may stand in the gaps.
-  const placed = even.some(coversMore) ? tidied(cards, false) : even;
-  // What would come to lie on another card stays in its column or row, or where it is, and so is in the way of the others.
-  let count = others.length;
-  const settled = new Set<string>();
-  const isInWay = (card: VevaviCard) => !settled.has(card.nodeId) && coversMore(card);
-  for (let at = placed.findIndex(isInWay); at >= 0; at = placed.findIndex(isInWay)) {
-    const card = placed[at]!;
-    const before = earlier.get(card.nodeId)!;
-    const nearer =
-      [
-        { ...card, x: before.x },
-        { ...card, y: before.y },
-      ].find((place) => !coversMore(place)) ?? before;
-    placed[at] = nearer;
-    standing.set(count++, nearer);
-    settled.add(card.nodeId);
-  }
+  const placed = others.some(isInWay(cards, even)) ? tidied(apart, 'kept') : even;
+  const isWithin = placed.every(isWithinVevavi);
+  // Too close to the last corner of the canvas for all of them.
+  if (!isWithin && others.length === 0) return inOrderOfRelations(input);
+  const earlier = new Map(cards.map((card) => [card.nodeId, card]));
   const isMoved = ({ nodeId, x, y }: VevaviCard) => {
     const before = earlier.get(nodeId)!;
     return !areEven([x, before.x]) || !areEven([y, before.y]);
   };
   const nodeIds = nodes.map(({ id }) => id);
-  return vevaviLayoutResult(placed.some(isMoved) ? placed : cards, nodeIds, graphComponents(nodeIds, edges).length);
+  const componentCount = graphComponents(nodeIds, edges).length;
+  return vevaviLayoutResult(isWithin && placed.some(isMoved) ? placed : cards, nodeIds, componentCount);
 }
 
-/** Whether cards stand in straight rows with even gaps. */
-export function isTidy({ nodes, measuredSizes }: VevaviLayoutInput): boolean {
-  const cards = nodes.map((node) => vevaviCard(node, measuredSizes));
-  return areTidyRows(rowsOf(cards, singleLine(cards)));
+function inOrderOfRelations({ options, ...canvas }: VevaviLayoutInput, nodeIds?: readonly string[]) {
+  const { beside, below } = newCardGaps;
+  const gaps = { columnGap: beside, rowGap: below, componentGap: beside, ...options };
+  const scope = nodeIds ? ({ scope: 'nodes', nodeIds } as const) : ({ scope: 'all' } as const);
+  return computeCompactVevaviLayout({ ...canvas, options: { ...gaps, ...scope } });
 }
 
-function tidied(blocks: readonly VevaviCard[], isEven: boolean): VevaviCard[] {
-  const single = singleLine(blocks);
-  const rows = rowsOf(blocks, single);
-  if (areTidyRows(rows)) return [...blocks];
-  const level = inLines(rows, vertical, isEven);
-  const columns = single === vertical ? [level] : linesOf(level, horizontal);
-  return inLines(columns, horizontal, isEven);
+/** Puts cards beside one another that lie on one another, and what stands around them farther away. */
+function pilesApart(cards: readonly VevaviCard[], input: VevaviLayoutInput): readonly VevaviCard[] {
+  const piles = pilesOf(cards);
+  if (piles.length === cards.length) return cards;
+  const blocks = piles.map(([first, ...covered]) => {
+    if (covered.length === 0) return { ...first, cards: [first] };
+    const { positions, bounds } = inOrderOfRelations(
+      input,
+      [first, ...covered].map(({ nodeId }) => nodeId),
+    );
+    const places = new Map(positions.map((position) => [position.nodeId, position]));
+    const spread = [first, ...covered].map((card) => ({ ...card, ...places.get(card.nodeId) }));
+    return { nodeId: first.nodeId, ...bounds, cards: spread };
+  });
+  const places = new Map(tidied(blocks, 'even').map((block) => [block.nodeId, block]));
+  return blocks.flatMap((block) => {
+    const { x, y } = places.get(block.nodeId)!;
+    return block.cards.map((card) => ({ ...card, x: card.x + x - block.x, y: card.y + y - block.y }));
+  });
+}
+
+function pilesOf(cards: readonly VevaviCard[]): [VevaviCard, ...VevaviCard[]][] {
+  const grid = new RectangleGrid(cards);
+  const left = new Set(cards);
+  const piles: [VevaviCard, ...VevaviCard[]][] = [];
+  for (const card of cards) {
+    if (!left.delete(card)) continue;
+    const pile: [VevaviCard, ...VevaviCard[]] = [card];
+    // The list grows while it is walked.
+    for (const member of pile) {
+      for (const number of grid.numbersAt(member)) {
+        const other = cards[number]!;
+        const isOnIt = !areApart(member, other, horizontal) && !areApart(member, other, vertical);
+        if (isOnIt && left.delete(other)) pile.push(other);
+      }
+    }
+    piles.push(pile);
+  }
+  return piles;
+}
+
+function tidied(blocks: readonly VevaviCard[], gaps: Gaps): VevaviCard[] {
+  let placed = [...blocks];
+  // What has been put in line may show further lines.
+  for (let turn = 0; turn < mostTurns; turn += 1) {
+    const single = singleLine(placed);
+    const rows = rowsOf(placed, single);
+    if (areTidyRows(rows)) break;
+    const level = inLines(rows, vertical, gaps);
+    const columns = single === vertical ? [level] : linesOf(level, horizontal);
+    const next = inLines(columns, horizontal, gaps);
+    const places = new Map(placed.map((card) => [card.nodeId, card]));
+    const isSame = next.every(({ nodeId, x, y }) => x === places.get(nodeId)!.x && y === places.get(nodeId)!.y);
+    placed = next;
+    if (isSame) break;
+  }
+  return placed;
 }
 
 const rowsOf = (blocks: readonly VevaviCard[], single: LayoutAxes | undefined) =>
@@ -78,10 +125,18 @@ function singleLine(blocks: readonly VevaviCard[]): LayoutAxes | undefined {
   const axes = bounds.width >= bounds.height ? horizontal : vertical;
   const { along, breadth } = axes;
   const inTurn = blocks.toSorted((one, other) => one[along] - other[along]);
-  if (!inTurn.every((block, at) => at === 0 || areApart(inTurn[at - 1]!, block, axes))) return undefined;
+  const crossAxes = axes === horizontal ? vertical : horizontal;
+  // Those that overlap a little stand in one line only if they are not above one another.
+  const isNext = (one: VevaviCard, other: VevaviCard) =>
+    other[along] >= one[along] + one[axes.length] || (areApart(one, other, axes) && !areApart(one, other, crossAxes));
+  if (!inTurn.every((block, at) => at === 0 || isNext(inTurn[at - 1]!, block))) return undefined;
   const isFlat = bounds[breadth] < 2 * Math.max(...blocks.map((block) => block[breadth]));
-  const isScattered = [horizontal, vertical].every((other) => linesOf(blocks, other).length === blocks.length);
-  return isFlat || isScattered ? axes : undefined;
+  return isFlat || areScattered(blocks) ? axes : undefined;
+}
+
+/** Whether no two stand in one row or column. */
+function areScattered(blocks: readonly VevaviCard[]): boolean {
+  return [horizontal, vertical].every((axes) => linesOf(blocks, axes).length === blocks.length);
 }
 
 /** Blocks that begin at nearly the same place on this axis, in the order of these places. */
@@ -129,8 +184,8 @@ function gapsBetween(rectangles: readonly Rectangle[], { along, length }: Layout
 const areEven = (values: readonly number[]) => Math.max(...values) - Math.min(...values) <= 2 || values.length === 0;
 
 /** Puts each line behind what stands before it. Gaps become even, and mostly no wider than they were. */
-function inLines(lines: readonly (readonly VevaviCard[])[], axes: LayoutAxes, isEven: boolean): VevaviCard[] {
-  const { along } = axes;
+function inLines(lines: readonly (readonly VevaviCard[])[], axes: LayoutAxes, kind: Gaps): VevaviCard[] {
+  const { along, length } = axes;
   const startOf = (line: readonly VevaviCard[]) => Math.min(...line.map((block) => block[along]));
   const straight: VevaviCard[] = [];
   const gaps = lines.map((line) => {
@@ -138,13 +193,20 @@ function inLines(lines: readonly (readonly VevaviCard[])[], axes: LayoutAxes, is
     straight.push(...line.map((block) => ({ ...block, [along]: startOf(line) })));
     return gap;
   });
-  const even = Math.max(leastGap(axes), evenGap(gaps.filter(Number.isFinite)));
+  const widest = kind === 'close' ? closeGap(axes) : Infinity;
+  const even = Math.max(leastGap(axes), Math.min(widest, evenGap(gaps.filter(Number.isFinite))));
+  const endOf = (cards: readonly VevaviCard[]) => Math.max(...cards.map((card) => card[along] + card[length]));
+  const before: VevaviCard[] = [];
   const placed: VevaviCard[] = [];
   for (const line of lines) {
     const start = startOf(line);
-    const end = Math.max(...line.map((block) => endBefore(block, placed, axes)));
-    const isKept = end === -Infinity || (!isEven && start >= end + leastGap(axes));
-    placed.push(...line.map((block) => ({ ...block, [along]: isKept ? start : end + even })));
+    const isBehindAll = kind === 'close' && start >= endOf(before);
+    const endInWay = Math.max(...line.map((block) => endBefore(block, placed, axes)));
+    const end = endInWay === -Infinity && isBehindAll ? endOf(placed) : endInWay;
+    const isFirst = end === -Infinity;
+    const isKept = kind === 'kept' && start >= end + leastGap(axes);
+    placed.push(...line.map((block) => ({ ...block, [along]: isFirst || isKept ? start : end + even })));
+    before.push(...line);
   }
   return placed;
 }

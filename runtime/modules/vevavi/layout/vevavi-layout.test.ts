@@ -3,7 +3,6 @@ import { describe, expect, it } from 'vitest';
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import { isWithinVevavi, positionWithinVevavi } from '../domain/vevavi-position.js';
-import { alignAsSeen } from './align-as-seen.js';
 import {
   computeCompactVevaviLayout,
   computeVevaviLayout,
@@ -260,7 +259,7 @@ describe('any canvas', () => {
   it('is laid out without a card on another, whatever the order of its edges', async () => {
     await fc.assert(
       fc.property(canvas, (given) => {
-        for (const layOut of [computeVevaviLayout, computeCompactVevaviLayout, alignAsSeen, refineVevaviLayout]) {
+        for (const layOut of [computeVevaviLayout, computeCompactVevaviLayout, refineVevaviLayout]) {
           const result = layOut(given);
           expect(smallestGap(cardsAfter(given, result))).toBeGreaterThanOrEqual(24);
           expect(layOut({ ...given, edges: given.edges.toReversed() })).toEqual(result);
@@ -277,7 +276,7 @@ describe('any canvas', () => {
           const { x, y } = node.position;
           return { ...node, position: positionWithinVevavi({ x: x + right, y: y + down }) };
         });
-        for (const layOut of [computeVevaviLayout, computeCompactVevaviLayout, alignAsSeen, refineVevaviLayout]) {
+        for (const layOut of [computeVevaviLayout, computeCompactVevaviLayout, refineVevaviLayout]) {
           const cards = cardsAfter(given, layOut({ ...given, nodes }));
           expect(cards.filter((card) => !isWithinVevavi(card))).toEqual([]);
           expect(smallestGap(cards)).toBeGreaterThanOrEqual(24);

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
-import { alignAsSeen } from './align-as-seen.js';
+import { tidyInPlace } from './tidy-in-place.js';
 
 const card = (id: string, x: number, y: number, [width, height]: [number, number]): VevaviNode => ({
   id,
@@ -12,7 +12,7 @@ const edge = (source: string, target: string) => ({ id: `${source}>${target}`, s
 
 /** The cards as one reads them: a line for each height, and in it the column of each card. */
 function readingOrder(nodes: VevaviNode[], edges = [edge('none', 'none')]): string[] {
-  const { positions } = alignAsSeen({ nodes, edges });
+  const { positions } = tidyInPlace({ nodes, edges }, []);
   const columns = [...new Set(positions.map(({ x }) => x))].sort((one, other) => one - other);
   const heights = [...new Set(positions.map(({ y }) => y))].sort((one, other) => one - other);
   return heights.map((height) => {
