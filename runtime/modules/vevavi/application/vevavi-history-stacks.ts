@@ -1,5 +1,6 @@
-import type { VevaviEdge } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import type { Clock } from '../../../kernel/clock.js';
+import { addRelation, isReachable, relationsBySource } from '../domain/relation-graph.js';
 import {
   addsOnly,
   changedParts,
@@ -148,8 +149,9 @@ export class VevaviHistoryStacks {
    */
   #dropOutdatedRedo(vevaviId: string, change: VevaviHistoryDifference | undefined): void {
     const { history, stepEffects } = this.#deps;
-    const changed = new Set(change && changedParts(change));
     const entries = history.listFrom(vevaviId, 'redo');
+    if (entries.length === 0) return;
+    const changed = new Set(change && changedParts(change));
     const { edges } = history.readRows(vevaviId, { nodeIds: [], edgeIds: change?.addedEdgeIds ?? [] });
     const connectsKnownCards = [...edges.values()].some(({ target }) => !change?.addedNodeIds.includes(target));
     const relations = connectsKnownCards ? [...history.readRows(vevaviId).edges.values()] : [];
@@ -189,11 +191,11 @@ export class VevaviHistoryStacks {
 }
 
 /** Whether one of them is there already, or would lead back to where it comes from. */
-function isRefused(relations: readonly VevaviEdge[], added: readonly VevaviEdge[]): boolean {
-  const all = [...relations, ...added];
-  return added.some(({ source, target }) => {
-    const reached = new Set([target]);
-    for (const id of reached) for (const edge of all) if (edge.source === id) reached.add(edge.target);
-    return reached.has(source) || relations.some((edge) => edge.source === source && edge.target === target);
-  });
+function isRefused(relations: readonly VevaviRelation[], added: readonly VevaviRelation[]): boolean {
+  const bySource = relationsBySource(relations);
+  const isThere = ({ source, target }: VevaviRelation) =>
+    bySource.get(source)?.some((relation) => relation.target === target);
+  if (added.some(isThere)) return true;
+  for (const relation of added) addRelation(bySource, relation);
+  return added.some(({ source, target }) => isReachable(target, source, bySource));
 }
