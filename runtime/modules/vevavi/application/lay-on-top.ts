@@ -2,6 +2,7 @@ import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { liesOn } from '../../../../shared/vevavi/lies-on.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { isHidden } from '../layout/places-at-hand.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { overlapOf } from '../layout/rectangles.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
@@ -61,8 +62,7 @@ function asDrawn(nodes: readonly VevaviDocumentNode[], { nodeIds, before = [] }:
 const boundsOf = (node: VevaviDocumentNode) => (isGroup(node) ? groupBounds(node) : nodeBounds(node));
 
 /** Whether too little of a smaller card would be left in sight to read it or to take hold of it. */
-const hides = (ground: Rectangle, card: Rectangle) =>
-  liesOn(card, ground) && overlapOf(card, ground) >= 0.8 * card.width * card.height;
+const hides = (ground: Rectangle, card: Rectangle) => liesOn(card, ground) && isHidden(overlapOf(card, ground), card);
 
 /** The placed cards from below, and above each of them whatever it would hide. */
 function withHidden(placed: readonly number[], hiddenBy: (number: number) => number[]): Set<number> {
