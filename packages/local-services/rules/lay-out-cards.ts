@@ -64,7 +64,10 @@ export function lineUp(cards: readonly PlacedCard[], others: readonly Frame[], c
 /** Row after row, although the cards of a row may not be quite in line. */
 export function inReadingOrder<Card extends Frame>(cards: readonly Card[]): Card[] {
   const above = ({ y }: Frame) => cards.filter((other) => other.y + other.height / 2 < y).length;
-  return cards.toSorted((one, other) => above(one) - above(other) || one.x - other.x);
+  return cards
+    .map((card) => ({ card, row: above(card) }))
+    .sort((one, other) => one.row - other.row || one.card.x - other.card.x)
+    .map(({ card }) => card);
 }
 
 export function placedFrom(cards: readonly Frame[], others: readonly Frame[], whole: Block): PlacedCard[] {
