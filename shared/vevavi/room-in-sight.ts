@@ -18,6 +18,8 @@ const leastGap = 24;
 export function titleRoom({ x, y, width, height }: Rectangle): Rectangle {
   return { x: x - 8, y: y - 20, width: width + 16, height: height + 40 };
 }
+const usualRoom = (card: Rectangle) => grownBy(usualGap, card);
+const leastRoom = (card: Rectangle) => grownBy(leastGap, card);
 
 /** What the prompt of a draft takes on the screen, at any zoom. */
 export const openedPrompt: Size = { width: 432, height: 144 };
@@ -58,23 +60,22 @@ export class RoomInSight {
   /** The first of the places that is free, or else the free place nearest to any of them. */
   find(places: readonly Point[], card: NewCard): Point | undefined {
     const { width, height } = card;
-    const wayTo = (place?: Point) =>
-      place ? Math.min(...places.map(({ x, y }) => Math.hypot(place.x - x, place.y - y))) : Infinity;
+    const wayTo = (place: Point) => Math.min(...places.map(({ x, y }) => Math.hypot(place.x - x, place.y - y)));
     for (const hasPrompt of card.hasPrompt ? [true, false] : [false]) {
-      const isFree = (place: Rectangle, withGap: (place: Rectangle) => Rectangle) =>
-        this.#isFree(withGap(place)) && this.#sees(place) && (!hasPrompt || this.#hasPromptRoom(place));
-      const nearest = (withGap: (place: Rectangle) => Rectangle) =>
+      const isFree = (place: Rectangle, roomFor: typeof titleRoom) =>
+        this.#isFree(roomFor(place)) && this.#sees(place) && (!hasPrompt || this.#hasPromptRoom(place));
+      const nearest = (roomFor: typeof titleRoom) =>
         this.#best(places[0]!, card, (place, least) => {
           const way = wayTo(place);
-          return way < least && isFree(place, withGap) ? way : Infinity;
+          return way < least && isFree(place, roomFor) ? way : Infinity;
         });
-      const [usual, close] = [usualGap, leastGap].map((gap) => (place: Rectangle) => grownBy(gap, place));
-      const inOrder = places.find((place) => isFree({ ...place, width, height }, close!));
+      const inOrder = places.find((place) => isFree({ ...place, width, height }, leastRoom));
       if (inOrder) return inOrder;
+      const close = nearest(leastRoom) ?? (card.isByUser ? nearest(titleRoom) : undefined);
+      if (!close) continue;
       // Rather close to others than far away.
-      const found = nearest(close!) ?? (card.isByUser ? nearest(titleRoom) : undefined);
-      const roomier = found && nearest(usual!);
-      if (found) return roomier && wayTo(roomier) < 2 * wayTo(found) ? roomier : found;
+      const roomier = nearest(usualRoom);
+      return roomier && wayTo(roomier) < 2 * wayTo(close) ? roomier : close;
     }
     return undefined;
   }
