@@ -6,7 +6,7 @@ import {
   type VevaviAssetSize,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, commonOf, movedTo, overlapOf } from './rectangles.js';
+import { boundsOf, commonOf, overlapOf } from './rectangles.js';
 
 /** Cards that come together, in one of the ways in which they can lie around the hand. */
 export type Arrangement = readonly Rectangle[];
@@ -118,9 +118,9 @@ function nearest(
       const place = within({ x: start.x + step.x * reachX, y: start.y + step.y * reachY });
       const way = Math.hypot(place.x - block.x, place.y - block.y) + (cards === arrangements[0] ? 0 : worthAnother);
       if (way >= least) continue;
-      const moved = movedTo(place, cards);
-      if (!moved.every(isRight)) continue;
-      best = moved;
+      const moved = (card: Rectangle) => ({ ...card, x: card.x - block.x + place.x, y: card.y - block.y + place.y });
+      if (!cards.every((card) => isRight(moved(card)))) continue;
+      best = cards.map(moved);
       least = way;
     }
   }
