@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import { promptReferenceToken } from '../../shared/generation/prompt-references.js';
 import { boundsOf, overlapOf } from '../modules/vevavi/layout/rectangles.js';
 import { estimateVevaviNodeSize, resolveVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
@@ -353,7 +354,7 @@ it('copies a card from the library beside itself', async () => {
 });
 
 it('writes a canvas into a document and reads it, with the texts and what a library here has of its media', async () => {
-  const { services, open, deltas } = openCanvases();
+  const { services, database, open, deltas } = openCanvases();
   const [tea, film] = [open('Tea'), open('Film')];
   const note = tea.write('Brief', 'One jar.');
   const [picture, gone] = tea.importFiles(['jar.png', 'gone.png']) as [string, string];
@@ -380,9 +381,14 @@ it('writes a canvas into a document and reads it, with the texts and what a libr
   expect(film.files()).toEqual({ 'Brief.md': tea.files()['Brief.md'], 'jar.png': 'pixels of jar.png' });
 
   const fromElsewhere = JSON.parse(JSON.stringify(document).replace(/[0-9a-f]{64}/g, '0'.repeat(64)));
+  // Cards of early releases may hold several files.
+  const { items } = fromElsewhere.nodes.find(({ data }: VevaviNode) => data.items).data;
+  items.push({ ...items[0], id: 'another' });
   const far = open('Far');
   const lost = await services.vevaviTransfers.importDocument(far.sessionId, fromElsewhere);
-  expect([lost.missingFileCount, Object.keys(far.files())]).toEqual([1, ['Brief.md']]);
+  expect([lost.missingFileCount, Object.keys(far.files())]).toEqual([2, ['Brief.md']]);
+  const notices = database.prepare('SELECT content FROM messages WHERE session_id = ?').all(far.sessionId);
+  expect(notices).toEqual([]);
 
   services.vevaviRevisions.restoreLatest(film.vevaviId, 'undo');
   await services.vevaviTransfers.importDocument(film.sessionId, document);

@@ -72,7 +72,10 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
       documents: services.vevaviDocuments,
       mutateVevavi: services.mutateVevavi,
       files: services.vevaviFileBindings,
-      projectFiles: { prepareProjectArtifactDeliveries: () => {} },
+      projectFiles: {
+        prepareProjectArtifactDeliveries: () => {},
+        syncGeneratedArtifactsToProject: async () => [],
+      },
       versionWrites: services.artifactVersionWrites,
       createId: randomUUID,
       host: {

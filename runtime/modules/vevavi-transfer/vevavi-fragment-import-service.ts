@@ -28,7 +28,10 @@ export interface VevaviFragmentImportDependencies {
   documents: VevaviDocumentRepository;
   mutateVevavi: MutateVevavi;
   files: Pick<VevaviFileBindingService, 'bind' | 'bindText'>;
-  projectFiles: Pick<ProjectArtifactDeliveryService, 'prepareProjectArtifactDeliveries'>;
+  projectFiles: Pick<
+    ProjectArtifactDeliveryService,
+    'prepareProjectArtifactDeliveries' | 'syncGeneratedArtifactsToProject'
+  >;
   versionWrites: Pick<ArtifactVersionWriteRepository, 'findParentsInSessionVevavi'>;
   createId: () => string;
   host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes' | 'vevaviWorkspace' | 'copy'>;
@@ -60,7 +63,7 @@ export interface VevaviFragmentImportResult {
   groupIds: string[];
 }
 
-export interface PlacedVevaviFragment extends VevaviFragmentImportResult {
+interface PlacedVevaviFragment extends VevaviFragmentImportResult {
   /** Media of cards that hold several, and so have no file of their own in the folder of the canvas. */
   withoutOwnFile: ArtifactItem[];
 }
@@ -86,9 +89,18 @@ export class VevaviFragmentImportService {
   }
 
   /** All of the fragment, or nothing. Files are copied and written before, while others get their turn. */
-  async importFragment(given: PreparedVevaviFragment): Promise<PlacedVevaviFragment> {
+  async importFragment(given: PreparedVevaviFragment): Promise<VevaviFragmentImportResult> {
+    const { sessionId } = given;
+    const { withoutOwnFile, ...result } = await this.#importAfterFiles(withTextsOfLostFiles(given));
+    if (withoutOwnFile.length > 0) {
+      const delivery = { role: 'source', strict: false } as const;
+      await this.#deps.projectFiles.syncGeneratedArtifactsToProject(sessionId, withoutOwnFile, delivery);
+    }
+    return result;
+  }
+
+  async #importAfterFiles(prepared: PreparedVevaviFragment): Promise<PlacedVevaviFragment> {
     const { createId, host } = this.#deps;
-    const prepared = withTextsOfLostFiles(given);
     const workspace = host.vevaviWorkspace(prepared.vevaviId);
     const ids: CardIds = new Map(prepared.fragment.nodes.map(({ sourceNodeId }) => [sourceNodeId, createId()]));
     if (!workspace) return this.#importNow(prepared, ids);
@@ -135,7 +147,8 @@ export class VevaviFragmentImportService {
         const rename = renaming(ids, cardOrigin);
         this.#insert(vevaviId, plan.nodes, newData(cards, cardOrigin, rename), edges);
         for (const card of cards) this.#bindFile(prepared, card, { ...madeAs(card, ids, rename), fileJournal });
-        withoutOwnFile.push(...cards.flatMap(({ items = [] }) => (items.length > 1 ? items : [])));
+        const ofSeveral = cards.flatMap(({ items = [] }) => (items.length > 1 ? items : []));
+        withoutOwnFile.push(...ofSeveral.filter(({ assetRef }) => assetRef));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
         const regrouped = joinGroupsAround(this.#deps, vevaviId, {
           nodes: before.nodes,

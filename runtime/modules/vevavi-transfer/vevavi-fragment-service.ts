@@ -4,7 +4,6 @@ import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import type { Clock } from '../../kernel/clock.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { MaterialLibraryService } from '../artifact-delivery/material-library-service.js';
-import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
 import type { RuntimeAssetAccessService } from '../assets/runtime-asset-access-service.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
@@ -29,7 +28,6 @@ export interface VevaviFragmentDependencies {
   sessions: Pick<SessionRepository, 'findLatestVevaviSessionId'>;
   assetAccess: Pick<RuntimeAssetAccessService, 'findArtifactAccesses'>;
   materialLibrary: Pick<MaterialLibraryService, 'resolveAccess'>;
-  projectFiles: Pick<ProjectArtifactDeliveryService, 'syncGeneratedArtifactsToProject'>;
   imports: Pick<VevaviFragmentImportService, 'importFragment'>;
   clock: Clock;
   host: Pick<VevaviHost, 'getVevaviId' | 'validateNodeIds' | 'measuredVevaviNodeSizes' | 'copy'>;
@@ -87,11 +85,11 @@ export class VevaviFragmentService {
 
   /** All of the fragment but for cards whose files are gone, or nothing. Answers the titles of those, too. */
   async importFragment(given: VevaviFragmentImport): Promise<VevaviFragmentImportResult & { lostTitles?: string[] }> {
-    const { imports, projectFiles, host } = this.#deps;
+    const { imports, host } = this.#deps;
     const { lostTitles, sourceFiles, ...input } = this.#withFiles(given);
     const { sessionId, fragment, source } = input;
     const vevaviId = host.getVevaviId(sessionId);
-    const { nodeIds, groupIds, withoutOwnFile } = await imports.importFragment({
+    const placed = await imports.importFragment({
       sessionId,
       vevaviId,
       reason: given.reason,
@@ -100,10 +98,7 @@ export class VevaviFragmentService {
       sourceVevaviId: source.vevaviId,
       sourceFiles,
     });
-    if (withoutOwnFile.length > 0) {
-      await projectFiles.syncGeneratedArtifactsToProject(sessionId, withoutOwnFile, { role: 'source', strict: false });
-    }
-    return { nodeIds, groupIds, ...(lostTitles.length > 0 && { lostTitles }) };
+    return { ...placed, ...(lostTitles.length > 0 && { lostTitles }) };
   }
 
   /** The files that can be had now, by the id of their item. */

@@ -6,7 +6,6 @@ import { messageOf } from '../../../shared/values/message-of.js';
 import type { Clock } from '../../kernel/clock.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { MaterialLibraryService } from '../artifact-delivery/material-library-service.js';
-import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
@@ -28,7 +27,6 @@ export interface VevaviTransferDependencies {
   sessions: Pick<SessionRepository, 'findLatestVevaviSessionId'>;
   assetFabric: Pick<AssetFabricGateway, 'findFileVersionByDigest'>;
   materialLibrary: Pick<MaterialLibraryService, 'resolveAccess'>;
-  projectFiles: Pick<ProjectArtifactDeliveryService, 'syncGeneratedArtifactsToProject'>;
   clock: Clock;
   host: Pick<VevaviHost, 'getVevaviId' | 'measuredVevaviNodeSizes' | 'copy'>;
 }
@@ -61,14 +59,14 @@ export class VevaviTransferService {
     sessionId: string,
     document: unknown,
   ): Promise<{ importedNodeIds: string[]; missingFileCount: number }> {
-    const { imports, projectFiles, host } = this.#deps;
+    const { imports, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const content = readDocument(document);
     if (content.nodes.length === 0) return { importedNodeIds: [], missingFileCount: 0 };
     // The texts of files are in the document itself.
     const items = content.nodes.flatMap((node) => (showsTextFile(node) ? [] : (node.data.items ?? [])));
     const sourceFiles = this.#findFiles(vevaviId, items);
-    const { nodeIds, withoutOwnFile } = await imports.importFragment({
+    const { nodeIds } = await imports.importFragment({
       sessionId,
       vevaviId,
       reason: host.copy('vevavi.reason.importJson', { count: content.nodes.length }),
@@ -76,9 +74,6 @@ export class VevaviTransferService {
       chooseOrigin: () => this.#origin(vevaviId, content.nodes),
       sourceFiles,
     });
-    if (withoutOwnFile.length > 0) {
-      await projectFiles.syncGeneratedArtifactsToProject(sessionId, withoutOwnFile, { role: 'source', strict: false });
-    }
     return { importedNodeIds: nodeIds, missingFileCount: items.filter(({ id }) => !sourceFiles.has(id)).length };
   }
 
@@ -87,11 +82,12 @@ export class VevaviTransferService {
     const { sessions, assetFabric, materialLibrary } = this.#deps;
     const reader = sessions.findLatestVevaviSessionId(vevaviId);
     const files = new Map<string, AssetAccessDescriptor>();
-    for (const { id: itemId, kind, contentHash } of reader === undefined ? [] : items) {
-      const version = isSha256(contentHash) && assetFabric.findFileVersionByDigest(reader!, contentHash);
+    if (reader === undefined) return files;
+    for (const { id: itemId, kind, contentHash } of items) {
+      const version = isSha256(contentHash) && assetFabric.findFileVersionByDigest(reader, contentHash);
       if (!version) continue;
       try {
-        const file = materialLibrary.resolveAccess(reader!, version.versionId);
+        const file = materialLibrary.resolveAccess(reader, version.versionId);
         if (file.kind === kind) files.set(itemId, { ...file, itemId });
       } catch {
         // The library lists it, but its file is gone.
