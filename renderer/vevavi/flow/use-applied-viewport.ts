@@ -80,6 +80,7 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
         const { persistedViewport: stored, onViewportPersistenceSuppressed } = newest.current;
         const stage = stageElement();
         if (!stage) return;
+        // Also where the graph view began with a stored one: what waits for a view to rest need not wait for this.
         stage.setAttribute('data-unplaced', '');
         const show = () => stage.removeAttribute('data-unplaced');
         // Its first card may come at any time.

@@ -5,8 +5,11 @@ const restMs = 220;
 
 type ViewportStore = ReturnType<typeof useReactFlowStoreApi>['viewportStore'];
 
-/** While a canvas opens, its first view is being found and nothing is shown. */
-const isUnseen = () => document.querySelector('.vevavi-flow[data-unplaced]') !== null;
+/**
+ * While a canvas opens, its first view is being found and nothing is shown. With the attribute in the selector, the browser
+ * would go through all cards in each frame of a move.
+ */
+const isUnseen = () => document.querySelector('.vevavi-flow')?.hasAttribute('data-unplaced');
 
 /**
  * What only a view at rest needs: done at once, and then each time the view has stopped moving. Answers how to end it. Nobody
