@@ -80,7 +80,7 @@ test('the cards of a group that undo takes away are selected again', async () =>
   expect(page.selected()).toEqual(['member']);
 });
 
-test('the card from which something was made is selected again when undo takes that away', async () => {
+test('undo of what was made from a card selects that card again, and leaves the keys where the user writes', async () => {
   const page = await open();
   page.desktop.answerCommand('vevavi.undo', () => {
     const changes = [{ type: 'nodes.removed' as const, nodeIds: ['b'] }];
@@ -88,8 +88,11 @@ test('the card from which something was made is selected again when undo takes t
     page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
   });
   await page.click('b');
+  const message = page.container.querySelector<HTMLElement>('.agent-column [role=textbox]')!;
+  message.focus();
   await page.key('z', ctrl);
   expect(page.selected()).toEqual(['a']);
+  expect(document.activeElement).toBe(message);
 });
 
 test('a pasted card takes over from the card that was selected, also the focus', async () => {

@@ -5,6 +5,7 @@ import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
+import { claimFocus } from '../../app/ui/claim-focus.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { boundsInSight, cardsInView, earlierView, goAfter, showCards } from '../flow/fit-cards.js';
@@ -94,7 +95,8 @@ function selectSources(context: VevaviContext, before: NonNullable<VevaviContext
   const seen = flow && stage.current ? cardsInView(flow, stage.current, [...new Set(sources)]) : [];
   if (!seen.length || selected.some((id) => present.has(id))) return;
   view.selectNodes(seen);
-  focusSelection(context);
+  // Who writes, or has pressed the tool by key, goes on there.
+  claimFocus(() => nodeElement(seen[0]!));
 }
 
 const idOf = ({ id }: VevaviNode) => id;
