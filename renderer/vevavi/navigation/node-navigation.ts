@@ -130,8 +130,8 @@ export async function goOnWithCards(
       const { flow, stage, conversation } = context;
       const came = new Set(cameIds);
       const hasOthers = conversation?.nodes.some(({ id, kind }) => !came.has(id) && kind !== 'operation');
-      // What undo or redo brings back is seen as it was.
-      if (origin || hasOthers || !flow || !stage.current) return;
+      // What undo, redo or the trash brings back is seen as it was.
+      if (!since || hasOthers || !flow || !stage.current) return;
       if (zoomToSee(flow, stage.current, nodeIds) < flow.getZoom()) await showCards(context, nodeIds);
     });
   }
