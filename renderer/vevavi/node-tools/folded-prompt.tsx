@@ -6,7 +6,12 @@ import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
-import type { DirectGenerationBarInput, TextGenerationBarInput } from '../context/node-bar-inputs.js';
+import type {
+  DirectGenerationBarInput,
+  NodeBars,
+  PaidBarInput,
+  TextGenerationBarInput,
+} from '../context/node-bar-inputs.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { initialPrompt } from '../direct-generation/direct-generation-model.js';
 import { DirectGenerationFailureStrip } from '../direct-generation/paid-run.js';
@@ -16,6 +21,7 @@ import { cardEntry } from '../direct-generation/use-card-entry.js';
 import { useIsWriting } from '../direct-generation/use-is-writing.js';
 import { partlyMadeBy } from '../rules/direct-generation-runs.js';
 import { currentRevision, nodeDraft, wasFilledSince } from '../rules/node-content.js';
+import { nodeToolTitles } from './node-tool-titles.js';
 import { initialTextPrompt } from './text-prompt.js';
 
 interface PromptLine {
@@ -40,17 +46,38 @@ export const textLine = ({ node, run, busy, historicalPrompt }: TextGenerationBa
 });
 
 export function mediaLine(input: DirectGenerationBarInput): PromptLine {
-  const { node, generationRun: run, openOrder, onFetchPaid, referenceNodes } = input;
+  const { node, generationRun: run, referenceNodes } = input;
   const referenceIds = referenceNodes.map(({ id }) => id);
   const isVideo = node.data.items?.some(({ kind }) => kind === 'video');
   return {
     node,
     run,
-    order: openOrder && <DirectGenerationFailureStrip {...{ run, openOrder, onFetchPaid }} />,
+    order: orderStrip(input, run),
     words: composerDrafts.written(barKey(node.id))?.text ?? initialPrompt(node, referenceIds),
     otherwise: `directGeneration.${isVideo ? 'video' : 'image'}Placeholder`,
   };
 }
+
+/** The line of a tool that has a card of its own. One that was just opened at a picture is shown whole. */
+export function toolLine(node: VevaviNode, bars: NodeBars): PromptLine | undefined {
+  const { imageTransform, apiTool } = nodeDraft(node) ?? {};
+  const tool = imageTransform?.mode ?? apiTool?.kind;
+  const { imageTransformDraft: free, removeBackgroundDraft, expandImageDraft } = bars;
+  const paid = removeBackgroundDraft ?? expandImageDraft;
+  const input = free ?? paid;
+  if (!tool || !input) return undefined;
+  const run = free?.run ?? paid?.generationRun;
+  return {
+    node,
+    run,
+    isAtWork: input.isAtWork || run?.status === 'running',
+    order: paid && orderStrip(paid, run),
+    otherwise: nodeToolTitles[tool],
+  };
+}
+
+const orderStrip = ({ openOrder, onFetchPaid }: PaidBarInput, run: AgentRun | undefined): ReactNode =>
+  openOrder && <DirectGenerationFailureStrip {...{ run, openOrder, onFetchPaid }} />;
 
 /** Whether the whole bar says why the card has not got all that was ordered. */
 function saysWhy(node: VevaviNode, run: AgentRun | undefined): boolean {

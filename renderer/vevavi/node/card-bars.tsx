@@ -3,14 +3,13 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { NodeBars as NodeBarInputs } from '../context/node-bar-inputs.js';
 import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
 import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
-import { FoldedPrompt, mediaLine, textLine } from '../node-tools/folded-prompt.js';
-import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
+import { FoldedPrompt, mediaLine, textLine, toolLine } from '../node-tools/folded-prompt.js';
 import { VevaviExpandImageBar } from '../node-tools/vevavi-expand-image-bar.js';
 import { VevaviImageTransformBar } from '../node-tools/vevavi-image-transform-bar.js';
 import { VevaviRemoveBackgroundBar } from '../node-tools/vevavi-remove-background-bar.js';
 import { VevaviTextGenerationBar } from '../node-tools/vevavi-text-generation-bar.js';
 import { isTooLargeForService } from '../rules/longest-service-side.js';
-import { nodeDraft, transformableImageItem } from '../rules/node-content.js';
+import { transformableImageItem } from '../rules/node-content.js';
 import { NodeBars } from './node-bar.js';
 import { NodeCapabilityTools } from './node-capability-tools.js';
 
@@ -60,23 +59,10 @@ function promptBar(node: VevaviNode, bars: NodeBarInputs, onDetachedChange: (isD
       </FoldedPrompt>
     );
   }
-  const tool = (
-    <>
-      {imageTransformDraft && <VevaviImageTransformBar {...imageTransformDraft} />}
-      {removeBackgroundDraft && <VevaviRemoveBackgroundBar {...removeBackgroundDraft} />}
-      {expandImageDraft && <VevaviExpandImageBar {...expandImageDraft} />}
-    </>
-  );
-  const input = imageTransformDraft ?? removeBackgroundDraft ?? expandImageDraft;
-  const { imageTransform, apiTool } = nodeDraft(node) ?? {};
-  const name = imageTransform?.mode ?? apiTool?.kind;
-  // Without a card of its own, it was just opened at the picture.
-  if (!input || !name) return input && tool;
-  const run = 'generationRun' in input ? input.generationRun : imageTransformDraft?.run;
-  const isAtWork = input.isAtWork || run?.status === 'running';
-  return (
-    <FoldedPrompt node={node} run={run} isAtWork={isAtWork} otherwise={nodeToolTitles[name]}>
-      {tool}
-    </FoldedPrompt>
-  );
+  const tool =
+    (imageTransformDraft && <VevaviImageTransformBar {...imageTransformDraft} />) ??
+    (removeBackgroundDraft && <VevaviRemoveBackgroundBar {...removeBackgroundDraft} />) ??
+    (expandImageDraft && <VevaviExpandImageBar {...expandImageDraft} />);
+  const line = toolLine(node, bars);
+  return line ? <FoldedPrompt {...line}>{tool}</FoldedPrompt> : tool;
 }

@@ -3,16 +3,19 @@ import { act } from 'react';
 import { expect, test } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { run } from '../../testing/conversation-states.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
+import { toolLine } from '../node-tools/folded-prompt.js';
 import { initialViewState } from '../workspace/view-state.js';
 import { isBarEligible, type NodeBarsScene, nodeBars } from './node-bars.js';
 import { type KnownProjections, type NodeProjectionInput, projectNodes } from './project-nodes.js';
 import { useCardsInViewFirst } from './use-cards-in-view-first.js';
 
 const nothing = { agent: {} } as VevaviContext;
+const assetRef = { assetId: 'asset', versionId: 'version', shape: 'file' };
 const onResize = () => {};
 
 function project(nodes: VevaviNode[], input: Partial<NodeProjectionInput> = {}, known?: KnownProjections) {
@@ -139,6 +142,22 @@ test.each<[string, Partial<VevaviViewState>, string[]]>([
   });
   expect(Object.keys(shown)).toEqual(bars);
   if (shown.directGeneration) expect(shown.directGeneration.referenceNodes.map(({ id }) => id)).toEqual(['source']);
+});
+
+test('the folded bar of a tool knows how its work has ended, and of a result that was paid for and has not arrived', () => {
+  const picture = { id: 'item', name: 'jar.png', kind: 'image', assetRef } as const;
+  const source = sampleNode({ id: 'source', data: { title: '', items: [picture] } });
+  const line = (draft: VevaviNode['data']['draft'], change: Partial<NodeBarsScene>) => {
+    const node = sampleNode({ id: 'draft', kind: 'instruction', data: { title: '', items: undefined, draft } });
+    return toolLine(node, nodeBars({ context: nothing, scene: { ...barsScene([source, node]), ...change }, node }));
+  };
+  const { versionId: sourceVersionId } = assetRef;
+  const failed = run('failed', 1, { title: 'Resize', vevaviNodeId: 'draft' });
+  const resize = { requestedKind: 'image', imageTransform: { mode: 'resize', sourceVersionId } } as const;
+  expect(line(resize, { runs: [failed] })).toMatchObject({ run: failed, order: undefined });
+  const expand = { requestedKind: 'image', apiTool: { kind: 'expand-image', sourceVersionId } } as const;
+  const order = { id: 'order', state: 'fetchable', stepId: 'step', targetNodeId: 'draft' } as const;
+  expect(line(expand, { openOrders: [order] })?.order).toBeTruthy();
 });
 
 test('a card says why the latest order of the agent for it has failed, while the agent goes on', () => {
