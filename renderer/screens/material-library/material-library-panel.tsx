@@ -76,10 +76,10 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   });
 
   const createCollection = async (scopeId: string, name: string) => {
-    // Who has selected materials makes the collection for them.
-    const members = selection.items.filter((item) => item.scopeId === scopeId);
     const collection = await work.run(async () => {
       const created = await library.createCollection(scopeId, name);
+      // Who has selected materials makes the collection for them.
+      const members = created ? membersFor(created, selection.items) : [];
       if (created && members.length > 0) await library.addToCollection(created.id, members);
       return created;
     });

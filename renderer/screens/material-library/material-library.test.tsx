@@ -297,6 +297,21 @@ test('a collection takes the materials of its library that are dropped on it', a
   expect(names()).toEqual(['Bo']);
 });
 
+test('a new collection takes the selected materials that its library lists', async () => {
+  const { user, pressAt, sent } = await openLibrary([
+    material('Ada'),
+    material('Bo', { scopeId: 'library-personal', otherScopeIds: ['library-project'] }),
+    material('Cy', { scopeId: 'library-personal' }),
+  ]);
+  for (const name of ['Ada', 'Bo', 'Cy']) await pressAt(name, 'Select');
+  await user.press('New collection');
+  await user.write('Collection name', 'Quiet');
+  await user.submit();
+  await settle();
+  const [added] = sent('material.library.collection.members.add');
+  expect(added?.assetIds).toEqual(['asset-Ada', 'asset-Bo']);
+});
+
 test('keys select materials, remove them and bring them back, and a search needs none', async () => {
   const { user, names, selected } = await openLibrary(cats.map((name) => material(name)));
   const press = (init: KeyboardEventInit) =>
