@@ -66,11 +66,11 @@ test('a board survives a crash of the runtime, one of the application, and the l
   await application.kill('runtime');
   await expectPause(user, board);
 
-  const isAsked = async () => (await services.requests('chat')).length;
-  const before = await isAsked();
+  const countRequests = async () => (await services.requests('chat')).length;
+  const before = await countRequests();
   await services.script({ service: 'chat', fault: 'hang' });
   await user.press('agent.run.continue');
-  await expect.poll(isAsked).toBeGreaterThan(before);
+  await expect.poll(countRequests).toBeGreaterThan(before);
   await application.kill('host');
 
   await application.start();

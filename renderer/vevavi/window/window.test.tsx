@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
@@ -159,6 +159,7 @@ test('a failed action at the host is told and can be put away', async () => {
 test('what went wrong is told until the user goes on, and long enough to be read', async () => {
   const { user, desktop, container } = await openWindow();
   vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   desktop.answer('openCommunityPage', async () => {
     throw new Error('no browser');
   });
@@ -176,7 +177,6 @@ test('what went wrong is told until the user goes on, and long enough to be read
   expect(isTold()).toBe(true);
   await wait(4_000);
   expect(isTold()).toBe(false);
-  vi.useRealTimers();
 });
 
 test('an update notice that was put away comes back with news', async () => {

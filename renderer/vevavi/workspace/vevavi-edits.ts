@@ -244,14 +244,12 @@ export async function exportVevavi(context: VevaviContext): Promise<void> {
 export async function importVevavi(context: VevaviContext): Promise<void> {
   const { conversation } = context;
   if (!conversation) return;
-  let missingCount = 0;
   await askHost(context, 'app.error.vevaviImport', (desktop) =>
     bringChosenFiles(context, async () => {
       const imported = await desktop.importVevavi(conversation.id);
-      missingCount = imported?.missingFileCount ?? 0;
+      const count = imported?.missingFileCount;
+      if (count) tellUnseenWork(context, context.t('vevavi.importedWithoutFiles', { count }), 10_000);
       return imported;
     }),
   );
-  if (missingCount > 0)
-    tellUnseenWork(context, context.t('vevavi.importedWithoutFiles', { count: missingCount }), 10_000);
 }
