@@ -107,6 +107,7 @@ export class VevaviClipboardService {
             originalIds: isSameVevavi ? fragment.nodes.map(({ sourceNodeId }) => sourceNodeId) : [],
             hand: placement.type === 'point' ? placement.point : undefined,
             isGroup: cards.length < fragment.nodes.length,
+            isForMessage: placement.type === 'viewport' && placement.isForMessage,
           });
           return { x: places[0]!.x - x, y: places[0]!.y - y, groupId };
         },

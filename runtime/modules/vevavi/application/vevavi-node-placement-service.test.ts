@@ -231,12 +231,14 @@ it('lays what is for a message over nothing, although the view is full', () => {
   const placement = new VevaviNodePlacementService(canvas);
   placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
   const files = [{ x: 0, y: 0, width: 900, height: 600 }];
-  const coveredFor = (isForMessage: boolean) => {
-    const [place] = placement.nextTogether(sessionId, [files], [], isForMessage);
-    return overlapOf({ ...files[0]!, ...place }, { x: 0, y: 0, ...wall.data });
-  };
-  expect(coveredFor(false)).toBeGreaterThan(0);
-  expect(coveredFor(true)).toBe(0);
+  const copies = { width: 900, height: 600, originalIds: ['wall'], isGroup: false };
+  const coverWall = (isForMessage: boolean) =>
+    [
+      ...placement.nextTogether(sessionId, [files], [], isForMessage),
+      ...placement.forCopies(sessionId, { ...copies, isForMessage }).places,
+    ].map((place) => overlapOf({ ...files[0]!, ...place }, { x: 0, y: 0, ...wall.data }) > 0);
+  expect(coverWall(false)).toEqual([true, true]);
+  expect(coverWall(true)).toEqual([false, false]);
 });
 
 it('leaves what follows from a card of the user near that in sight, although nothing is free', () => {

@@ -64,6 +64,9 @@ function uponCorner(canvas: CanvasInSight, cards: readonly Rectangle[], { width,
   return placesAtHand([[corner]], { taken: canvas.taken(), view: canvas.view })[0]!;
 }
 
+const placeFor = (canvas: CanvasInSight, wish: Wish): Point =>
+  inWhole(wish.card.isByUser ? placeByUser(canvas, wish) : placeByAgent(canvas, wish));
+
 /** Where a node goes that nobody has placed. */
 export class VevaviNodePlacementService {
   readonly #deps: VevaviNodePlacementServiceDependencies;
@@ -81,8 +84,7 @@ export class VevaviNodePlacementService {
   /** A place for one new card: beside its sources or, if it has none, in order after everything else. */
   next(sessionOrVevaviId: string, sourceNodeIds: readonly string[] = [], card: NewCard = newCardSize): Point {
     const canvas = this.#open(sessionOrVevaviId);
-    const wish = this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, card);
-    return inWhole(card.isByUser ? placeByUser(canvas, wish) : placeByAgent(canvas, wish));
+    return placeFor(canvas, this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, card));
   }
 
   /**
@@ -176,7 +178,10 @@ export class VevaviNodePlacementService {
   }
 
   /** Copies lie at the hand, too. But who has not moved it from an original wants them beside that. */
-  forCopies(sessionOrVevaviId: string, { width, height, originalIds, hand, isGroup }: PastedCards): PlacesAtHand {
+  forCopies(
+    sessionOrVevaviId: string,
+    { width, height, originalIds, hand, isGroup, isForMessage }: PastedCards,
+  ): PlacesAtHand {
     const canvas = this.#open(sessionOrVevaviId);
     const copied = new Set(originalIds);
     const originals = [
@@ -187,9 +192,9 @@ export class VevaviNodePlacementService {
       const card = { x: hand.x - width / 2, y: hand.y - height / 2, width, height };
       return this.atHand(sessionOrVevaviId, [[card]], { isGroup });
     }
-    const card = { width, height, isByUser: true };
+    const card = { width, height, isByUser: !isForMessage };
     const places: Wish['places'] = originals.length > 0 ? sidesOf(originals, card) : [inReadingOrder(canvas.cards)];
-    return { places: [inWhole(placeByUser(canvas, { places, card, near: originals }))] };
+    return { places: [placeFor(canvas, { places, card, near: originals })] };
   }
 
   /** Nothing when the card of the first piece is gone. */

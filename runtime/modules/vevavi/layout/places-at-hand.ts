@@ -37,6 +37,8 @@ export interface PastedCards extends Size {
   originalIds: readonly string[];
   hand?: Point;
   isGroup: boolean;
+  /** Set when they are for a message, and cover nothing. */
+  isForMessage?: boolean;
 }
 
 export interface PlacesAtHand {
