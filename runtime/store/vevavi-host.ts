@@ -19,8 +19,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     persistVevaviWorkspace: (id) => services.vevaviWorkspacePersistence.requestPersist(id),
     publishVevaviDocumentDelta: (delta) => options.onVevaviDocumentDelta?.(delta),
 
-    resizeGroupsToMembers: (id, groupIds, measuredSizes) =>
-      services.vevaviGrouping.resizeGroupsToMembers(id, groupIds, measuredSizes),
+    resizeGroupsToMembers: (...input) => services.vevaviGrouping.resizeGroupsToMembers(...input),
     measuredVevaviNodeSizes: (id, nodes) => services.vevaviGeometryMeasurements.sizesFor(id, nodes),
     clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
     nextVevaviNodePosition: (...input) => services.vevaviNodePlacement.next(...input),

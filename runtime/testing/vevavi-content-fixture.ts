@@ -49,7 +49,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     ...canvas.host,
     nextVevaviNodePosition: (_id, sourceNodeIds = []) => ({ x: 1_000, y: sourceNodeIds.length }),
     nextVevaviNodePositions: (_id, sizes) => sizes.map((_, index) => ({ x: 1_000 * index, y: 0 })),
-    vevaviPlacesAtHand: (_id, [cards]) => ({ places: cards!.map(({ x, y }) => ({ x, y })) }),
+    vevaviPlacesAtHand: (_id, [cards]) => cards!.map(({ x, y }) => ({ x, y })),
     nextVevaviPlacesTogether: (_id, [cards], sourceNodeIds = []) =>
       cards!.map(({ x, y }) => ({ x: x + 1_000, y: y + sourceNodeIds.length })),
     measuredVevaviNodeSizes: () => new Map<string, Size>(),

@@ -28,8 +28,6 @@ interface Drag {
   wayToEdge: number;
   /** Whether the view goes along with a card that is held at the edge. */
   pans?: boolean;
-  /** The room between the cards was taken hold of: none lies under the pointer. */
-  isBetweenCards?: boolean;
   /** What the next frame looks at. */
   latest?: { node: DraggedNode; clientPoint: Point };
   cancelFrame?(): void;
@@ -41,8 +39,6 @@ export function useNodeDrag(context: VevaviContext) {
   const [pans, setPans] = useState(false);
 
   const handlers = useMemo(() => {
-    const canvasPoint = (clientPoint: Point) => context.flow?.screenToFlowPosition(clientPoint);
-
     const showPreview = (current: Drag) => {
       current.cancelFrame = undefined;
       if (!current.latest) return;
@@ -51,8 +47,7 @@ export function useNodeDrag(context: VevaviContext) {
       // Who takes a card that lies at the edge moves it there. The view waits until the hand comes from within or goes out.
       current.pans ||= way > panningEdge || way < current.wayToEdge - leastWayOut;
       setPans(current.pans && !isBesideStage(context, clientPoint));
-      if (current.isBetweenCards) return;
-      const assignment = groupDropTarget(current.index, node, canvasPoint(clientPoint));
+      const assignment = groupDropTarget(current.index, node);
       const groupId = assignment && (assignment.groupId ?? current.index.groupByNodeId.get(node.id));
       const mode = assignment?.groupId ? 'entering' : 'leaving';
       setPreview(context, groupId ? { nodeId: node.id, groupId, mode } : undefined);
@@ -72,11 +67,6 @@ export function useNodeDrag(context: VevaviContext) {
         context.view.update({ cardsDragged: true, raisedNodeIds: raisedNodeIds(context, start, nodes) });
       },
 
-      // Comes after the other one.
-      onSelectionDragStart() {
-        if (drag.current) drag.current.isBetweenCards = true;
-      },
-
       onNodeDrag(event, node) {
         const { current } = drag;
         if (!current) return;
@@ -94,11 +84,10 @@ export function useNodeDrag(context: VevaviContext) {
         if (isCalledOff(event) || isBesideStage(context, clientPointOf(event)))
           return void context.flow?.setViewport(current.view);
         const dragged = nodes.length ? nodes : [node];
-        const pointed = { nodeId: node.id, probe: canvasPoint(clientPointOf(event)) };
         context.view.update({ raisedNodeIds: raised });
         const sent = sendMove(context, current.start, {
           positions: absoluteNodePositions(current.start.nodes, dragged),
-          assignments: groupAssignments(current.index, dragged, current.isBetweenCards ? undefined : pointed),
+          assignments: groupAssignments(current.index, dragged),
         });
         void sent.finally(() =>
           context.view.update((state) => (state.raisedNodeIds === raised ? { raisedNodeIds: [] } : {})),

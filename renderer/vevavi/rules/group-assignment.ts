@@ -2,13 +2,14 @@ import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
+import { liesInFrame } from '../../../shared/vevavi/lies-in-frame.js';
 import { COLLAPSED_VEVAVI_GROUP_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
-import { isInside } from './rectangles.js';
 
 /** A card as the graph view reports it: members are placed relative to their group. */
 export interface DraggedNode {
   id: string;
   position: Point;
+  measured?: Partial<Size>;
 }
 
 /** What a drag needs to know of the canvas, in canvas coordinates. */
@@ -31,9 +32,6 @@ export interface GroupDropPreview {
   groupId: string;
   mode: 'entering' | 'leaving';
 }
-
-/** About the middle of a card's title, which is what people aim with. */
-const probeOffset = { x: 90, y: 48 };
 
 /** A group that is dragged too keeps its members and takes in no other card: all of them move along with it. */
 export function groupAssignmentIndex(nodes: VevaviNode[], draggedNodes: DraggedNode[] = []): GroupAssignmentIndex {
@@ -66,41 +64,26 @@ export function groupsFromBelow(nodes: readonly VevaviNode[]): VevaviNode[] {
 }
 
 /** The group that the card would go into, or nothing when the drop would not change its group. */
-export function groupDropTarget(
-  index: GroupAssignmentIndex,
-  node: DraggedNode,
-  probePoint?: Point,
-): GroupDropAssignment | undefined {
+export function groupDropTarget(index: GroupAssignmentIndex, node: DraggedNode): GroupDropAssignment | undefined {
   if (!index.assignableNodeIds.has(node.id)) return undefined;
   const currentGroupId = index.groupByNodeId.get(node.id);
-  const place = canvasPosition(index.positionByNodeId, currentGroupId, node.position);
-  const probe = probePoint ?? add(place, probeOffset);
-  const { x, y } = index.positionByNodeId.get(node.id) ?? place;
-  const probeBefore = add(probe, { x: x - place.x, y: y - place.y });
-  const under = index.targets.filter((target) => isInside(target, probe));
+  const card = {
+    width: 0,
+    height: 0,
+    ...node.measured,
+    ...canvasPosition(index.positionByNodeId, currentGroupId, node.position),
+  };
+  const before = { ...card, ...index.positionByNodeId.get(node.id) };
+  const around = index.targets.filter((target) => liesInFrame(card, target));
   // Within its own group, a card goes into no other one in which it has lain all along.
-  const own = under.find(({ id }) => id === currentGroupId);
-  const groupId = under.findLast((target) => !own || target === own || !isInside(target, probeBefore))?.id;
+  const own = around.find(({ id }) => id === currentGroupId);
+  const groupId = around.findLast((target) => !own || target === own || !liesInFrame(before, target))?.id;
   return groupId === currentGroupId ? undefined : { nodeId: node.id, groupId };
 }
 
-/**
- * Which of the dragged cards change their group. Into one they all follow the card under the pointer; else each goes by its
- * own place. Taken hold of between the cards, none lies under the pointer.
- */
-export function groupAssignments(
-  index: GroupAssignmentIndex,
-  dragged: readonly DraggedNode[],
-  pointed?: { nodeId: string; probe?: Point },
-): GroupDropAssignment[] {
-  const held = pointed && dragged.find(({ id }) => id === pointed.nodeId);
-  const target = held && groupDropTarget(index, held, pointed.probe);
-  return dragged.flatMap((node) => {
-    if (node === held) return target ?? [];
-    if (!target?.groupId) return groupDropTarget(index, node) ?? [];
-    const joins = index.assignableNodeIds.has(node.id) && index.groupByNodeId.get(node.id) !== target.groupId;
-    return joins ? { nodeId: node.id, groupId: target.groupId } : [];
-  });
+/** Which of the dragged cards change their group: each goes by its own place. */
+export function groupAssignments(index: GroupAssignmentIndex, dragged: readonly DraggedNode[]): GroupDropAssignment[] {
+  return dragged.flatMap((node) => groupDropTarget(index, node) ?? []);
 }
 
 /** Where the dragged cards lie on the canvas. Members whose group moves too are left out: the runtime takes them along. */

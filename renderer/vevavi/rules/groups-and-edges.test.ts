@@ -42,21 +42,25 @@ const canvas = [
   card('member', { x: 40, y: 60 }, 'below'),
 ];
 
+const dragged = (id: string, x: number, y: number): DraggedNode => ({
+  id,
+  position: { x, y },
+  measured: { width: 200, height: 100 },
+});
+
 test.each([
-  ['into a group', { id: 'free', position: { x: 0, y: 0 } }, { x: 100, y: 100 }, { nodeId: 'free', groupId: 'below' }],
-  ['into the upper of two groups', { id: 'free', position: { x: 0, y: 0 } }, { x: 420, y: 220 }, { groupId: 'above' }],
-  ['not into a collapsed group', { id: 'free', position: { x: 0, y: 0 } }, { x: 10, y: 510 }, undefined],
-  ['out of its group', { id: 'member', position: { x: 0, y: 0 } }, { x: 900, y: 900 }, { nodeId: 'member' }],
-  ['within its group', { id: 'member', position: { x: 9, y: 9 } }, undefined, undefined],
-  ['no group into a group', { id: 'above', position: { x: 0, y: 0 } }, { x: 10, y: 10 }, undefined],
-] satisfies [string, DraggedNode, Point | undefined, object | undefined][])(
-  'a drop %s',
-  (_name, node, probePoint, expected) => {
-    const assignment = groupDropTarget(groupAssignmentIndex(canvas), node, probePoint);
-    if (expected) expect(assignment).toMatchObject(expected);
-    else expect(assignment).toBeUndefined();
-  },
-);
+  ['into the group in which its middle lies', dragged('free', -90, -40), { nodeId: 'free', groupId: 'below' }],
+  ['beside that', dragged('free', -110, -40), undefined],
+  ['into the upper of two groups', dragged('free', 310, 160), { groupId: 'above' }],
+  ['not into a collapsed group', dragged('free', -50, 500), undefined],
+  ['out of its group', dragged('member', 900, 900), { nodeId: 'member' }],
+  ['within its group', dragged('member', 9, 160), undefined],
+  ['no group into a group', dragged('above', 0, 0), undefined],
+] satisfies [string, DraggedNode, object | undefined][])('a drop %s', (_name, node, expected) => {
+  const assignment = groupDropTarget(groupAssignmentIndex(canvas), node);
+  if (expected) expect(assignment).toMatchObject(expected);
+  else expect(assignment).toBeUndefined();
+});
 
 test('a card stays in its group, also where another one lies, until it is taken into that or out of its own', () => {
   const sized = (id: string, x: number, width: number) => {
@@ -78,7 +82,7 @@ test('a card stays in its group, also where another one lies, until it is taken 
   const groupAfter = (id: string, by: number) => {
     const { position, groupId } = positions.get(id)!;
     const x = position.x + by - positions.get(groupId!)!.position.x;
-    const drop = groupDropTarget(index, { id, position: { x, y: position.y } });
+    const drop = groupDropTarget(index, dragged(id, x, position.y));
     return drop ? drop.groupId : groupId;
   };
   expect([groupAfter('a', 12), groupAfter('a', -200), groupAfter('a', 5_000)]).toEqual(['inner', 'outer', undefined]);
@@ -88,21 +92,16 @@ test('a card stays in its group, also where another one lies, until it is taken 
 
 test('a group that is dragged too keeps its members and takes in no other card', () => {
   const index = groupAssignmentIndex(canvas, [canvas[0]!, canvas[3]!]);
-  expect(groupDropTarget(index, { id: 'free', position: { x: 0, y: 0 } }, { x: 100, y: 100 })).toBeUndefined();
-  expect(groupDropTarget(index, { id: 'member', position: { x: 0, y: 0 } }, { x: 900, y: 900 })).toBeUndefined();
+  expect(groupDropTarget(index, dragged('free', 0, 0))).toBeUndefined();
+  expect(groupDropTarget(index, dragged('member', 900, 900))).toBeUndefined();
 });
 
-test('dragged cards follow the one under the pointer into a group, and else each goes by its own place', () => {
-  const index = groupAssignmentIndex(canvas);
-  const assign = (probe: Point | undefined, ...dragged: DraggedNode[]) =>
-    groupAssignments(index, dragged, probe && { nodeId: dragged[0]!.id, probe }).map(
-      ({ nodeId, groupId }) => `${nodeId} ${groupId}`,
-    );
-  const free = { id: 'free', position: { x: 350, y: 0 } };
-  const member = { id: 'member', position: { x: 900, y: 900 } };
-  expect(assign({ x: 350, y: 50 }, free, member)).toEqual(['free above', 'member above']);
-  expect(assign({ x: 3_000, y: 0 }, { ...free, position: { x: 3_000, y: 0 } }, member)).toEqual(['member undefined']);
-  expect(assign(undefined, free, { id: 'member', position: { x: 45, y: 65 } })).toEqual(['free above']);
+test('of several dragged cards, each goes by its own place', () => {
+  const cards = [dragged('free', 350, 0), dragged('member', 900, 900)];
+  expect(groupAssignments(groupAssignmentIndex(canvas), cards)).toEqual([
+    { nodeId: 'free', groupId: 'above' },
+    { nodeId: 'member' },
+  ]);
 });
 
 test('a drag sends where cards lie on the canvas, and which of them change their group', () => {

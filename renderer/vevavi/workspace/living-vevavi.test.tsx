@@ -72,14 +72,14 @@ test('a dragged card stays where it was let go while the runtime is asked, and g
 
 test('a card that is dragged into a group belongs to it', async () => {
   const { drag, sent } = await open();
-  await drag('a', { x: 200, y: 200 });
-  expect(sent('vevavi.group.dropNode')).toMatchObject([{ nodeId: 'a', groupId: 'film', position: { x: 200, y: 200 } }]);
+  await drag('a', { x: 650, y: 650 });
+  expect(sent('vevavi.group.dropNode')).toMatchObject([{ nodeId: 'a', groupId: 'film', position: { x: 650, y: 650 } }]);
 });
 
 test('a card that is dragged together with a group does not land in it', async () => {
   const { drag, key, sent } = await open();
   await key('a', { ctrlKey: true });
-  await drag('a', { x: 200, y: 200 });
+  await drag('a', { x: 650, y: 650 });
   expect(sent('vevavi.group.dropNode')).toEqual([]);
   expect(sent('vevavi.nodes.move')[0]?.positions).toHaveLength(4);
 });

@@ -296,10 +296,12 @@ export class PiArtifactCollectionDeliveryService {
         fileJournal,
       });
     }
-    // Undo takes the frame back with the picture. Without an earlier one, the new one stays.
+    // Undo takes the frame back with the picture. A first one stays, and takes little more room than the draft.
     const target = before.nodes.find(({ id }) => id === targetNodeId);
     const resizedGroupIds =
-      target?.currentRevisionId && target.groupId ? host.resizeGroupsToMembers(vevaviId, [target.groupId]) : [];
+      target?.currentRevisionId && target.groupId
+        ? host.resizeGroupsToMembers(vevaviId, [target.groupId], [target.id])
+        : [];
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     const changes = [
       ...changedVevaviNodeUpserts(documents, vevaviId, [...placed.map(({ nodeId }) => nodeId), ...resizedGroupIds]),

@@ -49,7 +49,12 @@ export function connectToOperation(
       const before = readVevaviGraph(documents, vevaviId);
       for (const { source, target } of additions) host.insertEdge(vevaviId, source, target);
       documents.updateNodePositions(vevaviId, moves);
-      const { changedNodeIds } = refitVevaviGroups(deps, vevaviId, groupIdsOf(nodes.filter(({ id }) => id === nodeId)));
+      const { changedNodeIds } = refitVevaviGroups(
+        deps,
+        vevaviId,
+        groupIdsOf(nodes.filter(({ id }) => id === nodeId)),
+        { nodeIds: [nodeId] },
+      );
       return [
         ...vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds]),
         ...shownEdgeChanges(before, { ...before, edges: documents.listDocumentEdges(vevaviId) }),

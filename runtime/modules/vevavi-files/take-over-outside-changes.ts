@@ -79,14 +79,11 @@ export function takeOverOutsideChanges(
       const changedNodeIds = [...missing, ...[...renamed, ...edited].map(({ card }) => card)].map(
         ({ nodeId }) => nodeId,
       );
-      // Pages make room for longer texts too, but nobody can undo that.
-      const editedNodes = documents.findDocumentNodes(
-        vevaviId,
-        edited.map(({ card }) => card.nodeId),
+      const editedIds = edited.map(({ card }) => card.nodeId);
+      const groupIds = new Set(
+        documents.findDocumentNodes(vevaviId, editedIds).flatMap(({ groupId }) => groupId ?? []),
       );
-      const groupIds = new Set(editedNodes.flatMap(({ groupId }) => groupId ?? []));
-      const roomFor = isByAgent ? new Set(editedNodes.map(({ id }) => id)) : undefined;
-      const room = refitVevaviGroups(deps, vevaviId, [...groupIds], { roomFor });
+      const room = refitVevaviGroups(deps, vevaviId, [...groupIds], { nodeIds: editedIds, isByAgent });
       const changes = changedVevaviNodeUpserts(documents, vevaviId, [
         ...changedNodeIds,
         ...addedNodeIds,

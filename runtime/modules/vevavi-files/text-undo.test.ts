@@ -61,7 +61,7 @@ it('takes back each text that the user has saved, and what the agent has written
   expect([...texts(2, undo), ...texts(2, redo)]).toEqual([four, three, four, five]);
 });
 
-it('gives back the room that a longer text has taken, from other cards only for the agent', async () => {
+it('makes room in a group for a longer text of the agent alone, and gives that back', async () => {
   const { services, vevaviId, nodeId, node, addText, describe, undo, pathOf, read } = openEditedText();
   const { groupId } = services.vevaviGrouping.createGroup(vevaviId, {
     title: 'Plans',
@@ -79,9 +79,8 @@ it('gives back the room that a longer text has taken, from other cards only for 
     read();
   };
   describe(nodeId, longText);
-  expect(places()).toEqual([expect.toSatisfy((height: number) => height > before[0]!), before[1]]);
-  undo();
   expect(places()).toEqual(before);
+  undo();
   await services.vevaviFileScan.asAgent(vevaviId, writeFile);
   for (const [index, place] of places().entries()) expect(place).toBeGreaterThan(before[index]!);
   undo();

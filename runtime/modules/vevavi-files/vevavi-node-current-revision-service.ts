@@ -37,7 +37,7 @@ export interface VevaviNodeCurrentRevisionServiceDependencies {
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   keeper: VevaviContentKeeper;
   materialization: VevaviNodeRevisionMaterializationService;
-  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'resizeGroupsToMembers' | 'copy'>;
+  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'copy'>;
 }
 
 /** Gives a card back what it held before. */
@@ -85,8 +85,7 @@ export class VevaviNodeCurrentRevisionService {
         }
         const content = materialization.contentOf(sessionId, workspace, revision);
         this.#write({ workspace, node, revision, item, content, journal, undoneTitle });
-        const resizedGroupIds = node.groupId ? host.resizeGroupsToMembers(vevaviId, [node.groupId]) : [];
-        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...resizedGroupIds]);
+        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId]);
       },
     });
     return { nodeId, revisionId, revisionNumber: revision.number };

@@ -101,7 +101,7 @@ export class VevaviClipboardService {
       source: { vevaviId, sessionId: sourceSessionId },
       ...(placement && {
         chooseOrigin({ x, y, width, height }) {
-          const { places, groupId } = host.vevaviPlaceOfCopies(sessionId, {
+          const place = host.vevaviPlaceOfCopies(sessionId, {
             width,
             height,
             originalIds: isSameVevavi ? fragment.nodes.map(({ sourceNodeId }) => sourceNodeId) : [],
@@ -109,7 +109,7 @@ export class VevaviClipboardService {
             isGroup: cards.length < fragment.nodes.length,
             isForMessage: placement.type === 'viewport' && placement.isForMessage,
           });
-          return { x: places[0]!.x - x, y: places[0]!.y - y, groupId };
+          return { x: place.x - x, y: place.y - y };
         },
       }),
     });

@@ -1,5 +1,5 @@
 import type { ArtifactItem, AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
-import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviEdge, VevaviNodeData, VevaviNodeDraft, VevaviRelation } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
 import { promptReferenceToken, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
@@ -9,9 +9,9 @@ import type { ProjectArtifactDeliveryService } from '../artifact-delivery/projec
 import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-repositories.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import { textFileContent } from '../vevavi/application/created-node-data.js';
-import { joinGroupsAround } from '../vevavi/application/join-groups-around.js';
+import { groupByPlace } from '../vevavi/application/group-by-place.js';
 import { layOnTop } from '../vevavi/application/lay-on-top.js';
-import { refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
+import { countGroupMembers } from '../vevavi/application/refit-vevavi-groups.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 import { relationKey } from '../vevavi/domain/relation-graph.js';
@@ -37,11 +37,6 @@ export interface VevaviFragmentImportDependencies {
   host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes' | 'vevaviWorkspace' | 'copy'>;
 }
 
-export interface FragmentOrigin extends Point {
-  /** The group that takes the cards in. */
-  groupId?: string;
-}
-
 export interface PreparedVevaviFragment {
   /** The conversation to which the new versions belong. */
   sessionId: string;
@@ -50,7 +45,7 @@ export interface PreparedVevaviFragment {
   reason: string;
   fragment: Pick<VevaviFragment, 'nodes' | 'edges'>;
   /** What to add to the positions in the fragment, asked for when nothing else can change the canvas any more. */
-  chooseOrigin: () => FragmentOrigin;
+  chooseOrigin: () => Point;
   /** Absent when the cards come from outside the workspace. */
   sourceVevaviId?: string;
   /** The files of the copied items, by the id of each. */
@@ -150,11 +145,7 @@ export class VevaviFragmentImportService {
         const ofSeveral = cards.flatMap(({ items = [] }) => (items.length > 1 ? items : []));
         withoutOwnFile.push(...ofSeveral.filter(({ assetRef }) => assetRef));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
-        const regrouped = joinGroupsAround(this.#deps, vevaviId, {
-          nodes: before.nodes,
-          cards: plan.nodes,
-          groupId: origin.groupId,
-        });
+        const regrouped = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes });
         const raised = layOnTop(this.#deps.documents, vevaviId, { nodeIds: [...ids.values()] });
         return this.#tell(vevaviId, { cards, regrouped: [...regrouped, ...raised], edges });
       },
@@ -262,9 +253,8 @@ export class VevaviFragmentImportService {
     }: { cards: readonly NewCard[]; regrouped: readonly string[]; edges: readonly VevaviEdge[] },
   ): VevaviChange[] {
     const groupIds = cards.filter(({ source }) => source.kind === 'group').map(({ id }) => id);
-    const sizes = cards.flatMap(({ id, source }): [string, Size][] => (source.size ? [[id, source.size]] : []));
-    const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds, { measuredSizes: new Map(sizes) });
-    const nodeIds = new Set([...cards.map(({ id }) => id), ...regrouped, ...changedNodeIds]);
+    const countedIds = countGroupMembers(this.#deps.documents, vevaviId, groupIds);
+    const nodeIds = new Set([...cards.map(({ id }) => id), ...regrouped, ...countedIds]);
     return [
       ...changedVevaviNodeUpserts(this.#deps.documents, vevaviId, [...nodeIds]),
       ...edges.map((edge) => ({ type: 'edge.upsert' as const, edge })),

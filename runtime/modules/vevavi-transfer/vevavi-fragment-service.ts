@@ -16,11 +16,7 @@ import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import { showsTextFile } from './texts-of-files.js';
 import { takeVevaviFragment, upperLeft, type VevaviFragment, type VevaviFragmentNode } from './vevavi-fragment.js';
-import type {
-  FragmentOrigin,
-  VevaviFragmentImportResult,
-  VevaviFragmentImportService,
-} from './vevavi-fragment-import-service.js';
+import type { VevaviFragmentImportResult, VevaviFragmentImportService } from './vevavi-fragment-import-service.js';
 
 export interface VevaviFragmentDependencies {
   documents: VevaviDocumentRepository;
@@ -54,7 +50,7 @@ export interface VevaviFragmentImport {
   /** Where the files lay when the cards were copied. Their project may be gone since. */
   knownFiles?: readonly AssetAccessDescriptor[];
   /** Where the upper left corner goes. Without it, the cards stand beside all others. */
-  chooseOrigin?: (fragmentBounds: Rectangle) => FragmentOrigin;
+  chooseOrigin?: (fragmentBounds: Rectangle) => Point;
 }
 
 /** Takes copies of cards from a canvas, and puts such copies on one. */
@@ -173,7 +169,7 @@ export class VevaviFragmentService {
     }
   }
 
-  #pasteOrigin(vevaviId: string, { fragment, chooseOrigin }: VevaviFragmentImport): FragmentOrigin {
+  #pasteOrigin(vevaviId: string, { fragment, chooseOrigin }: VevaviFragmentImport): Point {
     const { documents } = this.#deps;
     const fragmentBounds = boundsOf(
       fragment.nodes.map(({ sourceNodeId: id, kind, position, size, data }) => ({
@@ -182,7 +178,7 @@ export class VevaviFragmentService {
       })),
     );
     const isShown = ({ kind }: VevaviDocumentNode) => kind !== 'operation';
-    const origin: FragmentOrigin =
+    const origin: Point =
       chooseOrigin?.(fragmentBounds) ?? besideAll(documents.listActiveDocumentNodes(vevaviId).filter(isShown), 460);
     // As one block, so that no card is pushed onto another one at the edge of the canvas.
     const within = (start: number, length: number) =>

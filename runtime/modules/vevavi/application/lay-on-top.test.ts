@@ -38,7 +38,7 @@ it('keeps the order of cards that are moved together, alone or as a group', () =
   expect(fromBelow()).toBe('c b a');
   const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
   move([groupId, 2_000, 0]);
-  move(['c', 2_040, 60]);
+  move(['c', 2_210, 60]);
   expect(fromBelow()).toBe('b a c');
   move([groupId, 2_010, 0]);
   expect(fromBelow()).toBe('c b a');
@@ -84,12 +84,12 @@ it('treats a collapsed group as a card, and an open one as ground unless it was 
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: true }]);
   move([groupId, 2_020, 10]);
   expect(node(groupId).data.layer).toBe(1);
-  move(['c', 2_040, 20]);
+  move(['c', 1_900, 20]);
   expect(node('c').data.layer).toBe(1);
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: false }]);
   const layers = () => [groupId, 'a', 'b', 'c'].map((id) => node(id).data.openLayer ?? node(id).data.layer);
   expect(layers()).toEqual([2, 3, 3, 1]);
-  move(['c', 2_050, 30]);
+  move(['c', 1_910, 30]);
   expect(layers()).toEqual([2, 3, 3, 3]);
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: true }]);
   expect(node(groupId).data).toMatchObject({ collapsed: true, layer: 1 });

@@ -2,7 +2,6 @@ import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { ejectCollidingNonMembers, fitVevaviGroup } from '../layout/vevavi-group-frames.js';
-import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 
@@ -11,19 +10,16 @@ export interface GroupRefitDeps {
   host: Pick<VevaviHost, 'measuredVevaviNodeSizes'>;
 }
 
-export interface GroupRefitOptions {
-  /** The sizes of the members, where the caller knows newer ones than those that are kept. */
-  measuredSizes?: VevaviNodeSizes;
+export interface GroupRefitReason {
+  /** Frames grow around these cards, and around the members of these groups. Others may stick out as the user has laid them. */
+  nodeIds: readonly string[];
   /**
-   * A group whose members are all among these nodes may get a smaller frame, too. Those of them that get room also leave the
-   * frames of groups to which they don't belong.
+   * A group whose members are all among these nodes may get a smaller frame, too. By an agent, they also leave the frames of
+   * groups to which they don't belong.
    */
-  placedNodeIds?: ReadonlySet<string>;
-  /**
-   * Nodes that get room: frames push away what they cover for them. Agents need it, who do not see the canvas. What users do
-   * by hand moves nothing but what they have in hand.
-   */
-  roomFor?: ReadonlySet<string>;
+  arePlaced?: boolean;
+  /** Frames push away what they cover for these nodes: agents do not see the canvas. */
+  isByAgent?: boolean;
 }
 
 export interface GroupRefit {
@@ -36,17 +32,18 @@ export interface GroupRefit {
 }
 
 /**
- * Draws the frames of groups around their members again. Only of those that the change concerns: what it leaves alone keeps
- * its frame. Joins the change that made it necessary, whose delta has to tell of it.
+ * Draws the frames of groups around their members again: where an agent works, and where groups are made or filled. What
+ * users do by hand leaves frames as they are. Joins the change that made it necessary, whose delta has to tell of it.
  */
 export function refitVevaviGroups(
   { documents, host }: GroupRefitDeps,
   vevaviId: string,
   groupIds: readonly string[],
-  { measuredSizes, placedNodeIds = new Set(), roomFor = new Set() }: GroupRefitOptions = {},
+  { nodeIds, arePlaced = false, isByAgent = false }: GroupRefitReason,
 ): GroupRefit {
   const nothing = { resizedGroupIds: [], changedNodeIds: [], pushedAway: [] };
-  const leavesOtherGroups = placedNodeIds.size > 0 && roomFor.size > 0;
+  const concerned = new Set(nodeIds);
+  const leavesOtherGroups = arePlaced && isByAgent && concerned.size > 0;
   if (groupIds.length === 0 && !leavesOtherGroups) return nothing;
   // One read for all groups: on a large canvas it takes longer than everything else here.
   const nodes = documents.listActiveDocumentNodes(vevaviId);
@@ -54,12 +51,14 @@ export function refitVevaviGroups(
   const groupsInQuestion = leavesOtherGroups ? nodes.filter(isGroup) : groups;
   if (groupsInQuestion.length === 0) return nothing;
 
-  const keptSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
+  const measuredSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
   const members = listsByKey(nodes.map((node) => [node.groupId, node]));
   const membersOf = (group: VevaviDocumentNode) => members.get(group.id) ?? [];
   const fits = groups.flatMap((group) => {
-    const preserveFrame = !membersOf(group).every(({ id }) => placedNodeIds.has(id));
-    return fitVevaviGroup(group, membersOf(group), { measuredSizes: measuredSizes ?? keptSizes, preserveFrame }) ?? [];
+    const all = membersOf(group);
+    const around = concerned.has(group.id) ? all : all.filter(({ id }) => concerned.has(id));
+    const preserveFrame = !(arePlaced && all.every(({ id }) => concerned.has(id)));
+    return fitVevaviGroup(group, all, { around, measuredSizes, preserveFrame }) ?? [];
   });
   for (const { nodeId, ...change } of fits) documents.updateNodeDocument(vevaviId, nodeId, change);
 
@@ -70,14 +69,30 @@ export function refitVevaviGroups(
   });
   const pushedAway = ejectCollidingNonMembers(fittedNodes, {
     groupIds: groupsInQuestion.map(({ id }) => id),
-    roomFor,
-    measuredSizes: keptSizes,
+    roomFor: isByAgent ? concerned : new Set(),
+    measuredSizes,
   });
   documents.updateNodePositions(vevaviId, pushedAway);
 
   const resizedGroupIds = [...fitted.keys()];
   const changedNodeIds = [...resizedGroupIds, ...pushedAway.map(({ nodeId }) => nodeId)];
   return { resizedGroupIds, changedNodeIds, pushedAway };
+}
+
+/** Frames stay as they are. Answers the groups that have another number of members now. */
+export function countGroupMembers(
+  documents: VevaviDocumentRepository,
+  vevaviId: string,
+  groupIds: readonly string[],
+): string[] {
+  if (groupIds.length === 0) return [];
+  const members = listsByKey(documents.listActiveGroupMembers(vevaviId, groupIds).map((node) => [node.groupId, node]));
+  const counted = documents.findDocumentNodes(vevaviId, groupIds).flatMap(({ id, data }) => {
+    const groupMemberCount = members.get(id)?.length ?? 0;
+    return groupMemberCount === data.groupMemberCount ? [] : { nodeId: id, data: { ...data, groupMemberCount } };
+  });
+  documents.updateNodeDataBatch(vevaviId, counted);
+  return counted.map(({ nodeId }) => nodeId);
 }
 
 /** The groups among these nodes, and those to which others of them belong. */

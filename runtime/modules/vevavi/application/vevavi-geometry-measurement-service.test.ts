@@ -62,17 +62,14 @@ it('takes 500 measurements at a time', () => {
   expect(() => measurements.report('gone', [...report, report[0]!])).toThrow('cannot exceed 500 nodes');
 });
 
-it('draws the frame of a group around what its members have turned out to need', () => {
-  const { addCard, groups, measurements, measured, vevaviId, frameOf, placeOf, lastChanges, shown, stored } =
-    openVevaviGeometry();
+it('changes no group, whatever its members have turned out to need', () => {
+  const { addCard, groups, measurements, measured, vevaviId, node, shown, stored } = openVevaviGeometry();
   addCard('a', 0, 0);
   addCard('b', 300, 0);
-  addCard('stranger', 600, 0);
   const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
-  measurements.report(vevaviId, [measured('b', 400, 100)]);
-  expect(frameOf(groupId)).toEqual([-38, -54, 750, 192]);
-  expect(placeOf('stranger')).toEqual([600, 0]);
-  expect(lastChanges()).toMatchObject(['b', groupId].map((id) => ({ node: { id } })));
+  const before = node(groupId);
+  measurements.report(vevaviId, [measured('b', 900, 100)]);
+  expect([node(groupId), node('b').groupId]).toEqual([before, groupId]);
   expect(shown()).toEqual(stored());
 });
 

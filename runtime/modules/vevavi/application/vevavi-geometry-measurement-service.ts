@@ -1,14 +1,11 @@
 import type { Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeGeometryMeasurement } from '../../../../shared/contracts/vevavi.js';
-import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { vevaviNodeGeometryKey } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
-import type { VevaviNodeResize } from '../domain/vevavi-node-rules.js';
 import type { VevaviNodeContent } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
-import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
@@ -80,7 +77,7 @@ export class VevaviGeometryMeasurementService {
     next: Measurements,
     acceptedNodeIds: ReadonlySet<string>,
   ): void {
-    const { unitOfWork, mutateVevavi } = this.#deps;
+    const { documents, unitOfWork, mutateVevavi } = this.#deps;
     mutateVevavi({
       vevaviId,
       read: () => ({ nodes: [...nodes.values()] }),
@@ -92,29 +89,16 @@ export class VevaviGeometryMeasurementService {
           () => this.#measured.set(vevaviId, next),
           () => {}, // Cannot fail.
         );
-        return this.#writeSizes(vevaviId, nodes, next, changes, acceptedNodeIds);
+        for (const { nodeId, width, height } of changes) {
+          documents.updateStoredNodeGeometry({ vevaviId, nodeId, width, height });
+        }
+        return changedVevaviNodeUpserts(
+          documents,
+          vevaviId,
+          changes.map(({ nodeId }) => nodeId),
+        );
       },
     });
-  }
-
-  #writeSizes(
-    vevaviId: string,
-    nodes: ReadonlyMap<string, VevaviDocumentNode>,
-    next: Measurements,
-    resized: readonly VevaviNodeResize[],
-    acceptedNodeIds: ReadonlySet<string>,
-  ): VevaviChange[] {
-    const { documents } = this.#deps;
-    for (const { nodeId, width, height } of resized) {
-      documents.updateStoredNodeGeometry({ vevaviId, nodeId, width, height });
-    }
-    const { changedNodeIds } = refitVevaviGroups(
-      { documents, host: { measuredVevaviNodeSizes: (id, content) => this.sizesFor(id, content) } },
-      vevaviId,
-      [...acceptedNodeIds].flatMap((nodeId) => nodes.get(nodeId)!.groupId ?? []),
-      { measuredSizes: sizesOf(next, [...nodes.values()]) },
-    );
-    return changedVevaviNodeUpserts(documents, vevaviId, [...resized.map(({ nodeId }) => nodeId), ...changedNodeIds]);
   }
 }
 

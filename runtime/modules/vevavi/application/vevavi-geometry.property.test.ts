@@ -1,6 +1,8 @@
 import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
+import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
+import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 
 type Canvas = ReturnType<typeof openVevaviGeometry>;
@@ -41,7 +43,7 @@ const changes: Record<string, (canvas: Canvas, choice: Choice) => void> = {
   undo: ({ revisions, vevaviId }) => void revisions.restoreLatest(vevaviId, 'undo'),
 };
 
-it('keeps pages up to date and members inside their frames, whatever is done', async () => {
+it('keeps pages up to date, frames as they were drawn and cards in the groups where they lie, whatever is done', async () => {
   const choice = fc.record({
     node: fc.nat(5),
     other: fc.nat(5),
@@ -53,26 +55,35 @@ it('keeps pages up to date and members inside their frames, whatever is done', a
     const canvas = openVevaviGeometry();
     canvas.addCard('first', 0, 0);
     for (const [name, choice] of steps) {
+      const frames = framesOf(canvas);
       changes[name]!(canvas, choice);
       expect(canvas.shown()).toEqual(canvas.stored());
+      if (!drawing.has(name)) expect(framesOf(canvas)).toEqual(frames);
+      for (const { id, data } of groupsOf(canvas)) {
+        expect(data.groupMemberCount).toBe(cards(canvas).filter(({ groupId }) => groupId === id).length);
+      }
     }
-    canvas.move(['first', 2_000, 2_000]);
-    for (const group of groupsOf(canvas)) expectAroundMembers(canvas, group.id);
+    for (const { id, x, y } of cards(canvas)) {
+      canvas.move([id, x + 1, y]);
+      expectWhereItLies(canvas, id);
+    }
   });
   await fc.assert(walk, { numRuns: 40 });
 }, 60_000);
 
-function expectAroundMembers(canvas: Canvas, groupId: string): void {
-  const [left, top, width, height] = canvas.frameOf(groupId) as [number, number, number, number];
-  const members = cards(canvas).filter((card) => card.groupId === groupId);
-  const sizes = canvas.measurements.sizesFor(canvas.vevaviId, members);
-  for (const member of members) {
-    const size = resolveVevaviNodeSize(member, sizes);
-    expect(member.x - left).toBeGreaterThanOrEqual(0);
-    expect(member.y - top).toBeGreaterThanOrEqual(0);
-    expect(left + width - member.x - size.width).toBeGreaterThanOrEqual(0);
-    expect(top + height - member.y - size.height).toBeGreaterThanOrEqual(0);
-  }
+/** The changes that draw frames, or give back earlier ones. */
+const drawing = new Set(['group', 'resize', 'undo']);
+
+const framesOf = (canvas: Canvas) => groupsOf(canvas).map(({ id, data }) => [id, data.width, data.height]);
+
+function expectWhereItLies(canvas: Canvas, nodeId: string): void {
+  const card = cards(canvas).find(({ id }) => id === nodeId)!;
+  const groups = openGroups(all(canvas));
+  if (card.groupId && !groups.some(({ id }) => id === card.groupId)) return;
+  const size = resolveVevaviNodeSize(card, canvas.measurements.sizesFor(canvas.vevaviId, [card]));
+  const around = groups.filter((group) => liesInFrame({ x: card.x, y: card.y, ...size }, groupBounds(group)));
+  const groupIds = around.map(({ id }) => id);
+  expect(groupIds.length > 0 ? groupIds : [undefined]).toContain(card.groupId);
 }
 
 const all = ({ documents, vevaviId }: Canvas) => documents.listActiveDocumentNodes(vevaviId);

@@ -7,12 +7,11 @@ import type {
   VevaviMutationPlan,
 } from '../domain/vevavi-document.js';
 import type { VevaviGroupCollapse, VevaviGroupDrop } from '../domain/vevavi-group-rules.js';
-import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { layOnTop } from './lay-on-top.js';
-import { groupIdsOf, refitVevaviGroups } from './refit-vevavi-groups.js';
+import { countGroupMembers, refitVevaviGroups } from './refit-vevavi-groups.js';
 import { vevaviGeometryChanges } from './vevavi-geometry-changes.js';
 import type { MutateVevavi, VevaviChangeContext } from './vevavi-mutation-coordinator.js';
 
@@ -53,7 +52,8 @@ export class VevaviGroupingService {
         );
         // The planned frame says where an empty group goes; around members it is drawn anew.
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, [groupId], {
-          placedNodeIds: new Set(memberNodeIds),
+          nodeIds: memberNodeIds,
+          arePlaced: true,
         });
         return changedVevaviNodeUpserts(documents, vevaviId, [groupId, ...memberNodeIds, ...changedNodeIds]);
       },
@@ -100,7 +100,7 @@ export class VevaviGroupingService {
       reason: () => 'vevavi.reason.groupMembers',
       write: ({ vevaviId, changes, affectedGroupIds }) => {
         documents.updateNodeGroups(vevaviId, changes);
-        const refit = refitVevaviGroups(this.#deps, vevaviId, affectedGroupIds);
+        const refit = refitVevaviGroups(this.#deps, vevaviId, affectedGroupIds, { nodeIds: changes.map(idOfNode) });
         resizedGroupIds = refit.resizedGroupIds;
         return changedVevaviNodeUpserts(documents, vevaviId, [...changes.map(idOfNode), ...refit.changedNodeIds]);
       },
@@ -108,7 +108,7 @@ export class VevaviGroupingService {
     return { updatedNodeIds: changes.map(idOfNode), resizedGroupIds, removedEmptyGroupIds: [] };
   }
 
-  /** Nodes let go of on the canvas. */
+  /** Nodes let go of on the canvas. The frames of their groups stay as they are. */
   dropNode(sessionOrVevaviId: string, drop: VevaviGroupDrop): { nodeId: string; groupId: string | null } {
     const { documents } = this.#deps;
     const { nodeId, groupId } = this.#change(sessionOrVevaviId, {
@@ -119,15 +119,11 @@ export class VevaviGroupingService {
         documents.updateNodePositions(vevaviId, [{ nodeId, x, y }, ...moves]);
         documents.updateNodeGroups(vevaviId, groupChanges);
         const movedIds = moves.map(idOfNode);
-        const concerned = new Set([
-          ...affectedGroupIds,
-          ...groupIdsOf(before.nodes.filter(({ id }) => movedIds.includes(id))),
-        ]);
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, [...concerned]);
+        const countedIds = countGroupMembers(documents, vevaviId, affectedGroupIds);
         const raisedIds = layOnTop(documents, vevaviId, { nodeIds: [nodeId, ...movedIds], before: before.nodes });
         return [
           ...vevaviGeometryChanges(documents, vevaviId, [...movedIds, ...raisedIds]),
-          ...changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...groupChanges.map(idOfNode), ...changedNodeIds]),
+          ...changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...groupChanges.map(idOfNode), ...countedIds]),
         ];
       },
     });
@@ -150,11 +146,10 @@ export class VevaviGroupingService {
             data: { ...data, collapsed: collapsed.get(id), openLayer: undefined },
           })),
         );
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
         const openedIds = groupIds.filter((groupId) => !collapsed.get(groupId));
         const shownIds = documents.listActiveGroupMembers(vevaviId, openedIds).map(({ id }) => id);
         const raisedIds = layOnTop(documents, vevaviId, { nodeIds: [...openedIds, ...shownIds] });
-        return changedVevaviNodeUpserts(documents, vevaviId, [...groupIds, ...changedNodeIds, ...raisedIds]);
+        return changedVevaviNodeUpserts(documents, vevaviId, [...groupIds, ...raisedIds]);
       },
     });
     return { updatedGroupIds: changes.map(({ groupId }) => groupId) };
@@ -164,13 +159,9 @@ export class VevaviGroupingService {
    * Fits groups for other services, after they have changed members, places or sizes: joins their change, whose delta
    * has to tell of everything that moved. Answers the groups that were written to; frames grow, and never shrink.
    */
-  resizeGroupsToMembers(
-    sessionOrVevaviId: string,
-    groupIds: readonly string[],
-    measuredSizes?: VevaviNodeSizes,
-  ): string[] {
+  resizeGroupsToMembers(sessionOrVevaviId: string, groupIds: readonly string[], nodeIds = groupIds): string[] {
     const vevaviId = this.#deps.host.getVevaviId(sessionOrVevaviId);
-    return refitVevaviGroups(this.#deps, vevaviId, groupIds, { measuredSizes }).resizedGroupIds;
+    return refitVevaviGroups(this.#deps, vevaviId, groupIds, { nodeIds }).resizedGroupIds;
   }
 
   #change<Plan extends VevaviMutationPlan>(sessionOrVevaviId: string, { reason, ...steps }: GroupingSteps<Plan>): Plan {

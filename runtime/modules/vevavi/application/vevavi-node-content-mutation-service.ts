@@ -93,10 +93,10 @@ export class VevaviNodeContentMutationService {
       reason: ({ changes }) => host.copy('vevavi.reason.batchUpdateNodes', { count: changes.length }),
       write: ({ changes }, { fileJournal }) => {
         const written = this.#writeUpdates(vevaviId, changes, texts, { ...revision, fileJournal });
+        if (revision?.origin !== 'agent') return written;
         const room = this.#makeRoom(
           vevaviId,
           texts.map(({ node }) => node),
-          revision?.origin === 'agent',
         );
         pushedAway = room.pushedAway;
         return [...written, ...changedVevaviNodeUpserts(documents, vevaviId, room.changedNodeIds)];
@@ -157,9 +157,9 @@ export class VevaviNodeContentMutationService {
           agentRunId,
           fileJournal,
         });
-        const room = this.#makeRoom(vevaviId, [node!], agentRunId !== undefined);
-        pushedAway = room.pushedAway;
-        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...room.changedNodeIds]);
+        const room = agentRunId === undefined ? undefined : this.#makeRoom(vevaviId, [node!]);
+        pushedAway = room?.pushedAway ?? [];
+        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...(room?.changedNodeIds ?? [])]);
       },
     });
     return { nodeId, status: 'filled', ...placedElsewhereOf(pushedAway) };
@@ -227,14 +227,11 @@ export class VevaviNodeContentMutationService {
     this.#deps.documents.updateNodeSize({ vevaviId, nodeId: after.id, ...size, data: { ...after.data, ...size } });
   }
 
-  /**
-   * Makes room at once for what the cards say now, so that undo gives it back. Pages do the same when they have drawn the
-   * cards, but what they measure nobody can undo.
-   */
-  #makeRoom(vevaviId: string, nodes: readonly VevaviDocumentNode[], isByAgent: boolean): GroupRefit {
+  /** Makes room in groups for what an agent has written. Who writes by hand changes no frame. */
+  #makeRoom(vevaviId: string, nodes: readonly VevaviDocumentNode[]): GroupRefit {
     const groupIds = new Set(nodes.flatMap(({ groupId }) => groupId ?? []));
-    const roomFor = isByAgent ? new Set(nodes.map(({ id }) => id)) : undefined;
-    return refitVevaviGroups(this.#deps, vevaviId, [...groupIds], { roomFor });
+    const nodeIds = nodes.map(({ id }) => id);
+    return refitVevaviGroups(this.#deps, vevaviId, [...groupIds], { nodeIds, isByAgent: true });
   }
 
   /** A text from before the project had a folder is in no file yet, and only there will it have a history. */

@@ -49,10 +49,15 @@ describe('a new card', () => {
     addNodes({ id: 'closed', kind: 'group', x: 2_000, data: { ...frame, collapsed: true } });
     const groupOf = (x: number, y: number) =>
       node(creations.addDraft({ sessionOrVevaviId: vevaviId, position: { x, y } })).groupId;
-    expect([groupOf(100, 100), groupOf(800, 100), groupOf(2_010, 10)]).toEqual(['open', undefined, undefined]);
-    expect(node('open').data.groupMemberCount).toBe(1);
+    expect([groupOf(100, 100), groupOf(800, 100), groupOf(850, 100), groupOf(2_010, 10)]).toEqual([
+      'open',
+      'open',
+      undefined,
+      undefined,
+    ]);
+    expect(node('open').data).toMatchObject({ ...frame, groupMemberCount: 2 });
     expect(shown()).toEqual(stored());
-    for (let count = 0; count < 3; count += 1) revisions.restoreLatest(vevaviId, 'undo');
+    for (let count = 0; count < 4; count += 1) revisions.restoreLatest(vevaviId, 'undo');
     expect(node('open').data).toMatchObject(frame);
   });
 
@@ -60,7 +65,7 @@ describe('a new card', () => {
     const { addNodes, creations, vevaviId, node, host } = openVevaviContent();
     const frame = { width: 300, height: 200 };
     addNodes({ id: 'group', kind: 'group', data: frame });
-    host.vevaviPlacesAtHand = () => ({ places: [{ x: 40, y: 400 }], groupId: 'group' });
+    host.vevaviPlacesAtHand = () => [{ x: 40, y: 400 }];
     const point = { x: 40, y: 150 };
     const add = (requestedKind: 'text' | 'image') =>
       node(creations.addDraft({ sessionOrVevaviId: vevaviId, position: point, isByUser: true, requestedKind }));

@@ -14,7 +14,7 @@ import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { isMaskCard, maskNodeData } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { assetArrangements, type PlacesAtHand } from '../layout/places-at-hand.js';
+import { assetArrangements } from '../layout/places-at-hand.js';
 import { estimateVevaviNodeSize, resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -27,7 +27,7 @@ import {
   restoredVersionData,
   textFileContent,
 } from './created-node-data.js';
-import { joinGroupsAround } from './join-groups-around.js';
+import { groupByPlace } from './group-by-place.js';
 import { layOnTop } from './lay-on-top.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
@@ -98,8 +98,6 @@ interface VevaviCreation {
   reason: string;
   /** Called inside the transaction: what it records for the nodes is kept or undone together with them. */
   nodes: () => readonly NewVevaviNode[];
-  /** The group into which the user has put them. */
-  groupId?: string;
   /** What leads to a new node. */
   sourcesOf?: (nodeId: string) => readonly string[];
   /** Given when the nodes have files. */
@@ -149,10 +147,10 @@ export class VevaviNodeCreationService {
     const card = roomFor(kind, data, input.isByUser);
     const masks = this.#deps.documents.findNodeRecords(vevaviId, sourceNodeIds).filter(isMaskCard);
     const besideIds = sourceNodeIds.filter((sourceId) => masks.every(({ id }) => id !== sourceId));
-    const { places, groupId } =
+    const place =
       input.position && card.isByUser
         ? this.#placeAtHand(vevaviId, input.position, { data, card, sourceNodeIds })
-        : { places: [input.position ?? host.nextVevaviNodePosition(vevaviId, besideIds, card)] };
+        : (input.position ?? host.nextVevaviNodePosition(vevaviId, besideIds, card));
     const bindFiles = (fileJournal: VevaviFileJournal) => {
       const content = textFileContent(data);
       host.bindInstructionFile({
@@ -167,8 +165,7 @@ export class VevaviNodeCreationService {
     this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.createNode', { kind: host.copy(kindName(kind, data)) }),
-      nodes: () => [{ id, kind, ...places[0]!, data }],
-      groupId,
+      nodes: () => [{ id, kind, ...place, data }],
       sourcesOf: () => sourceNodeIds,
       undoneWith: this.#stepOf(vevaviId, masks[0]),
       // A draft gets its file once it has content.
@@ -182,13 +179,9 @@ export class VevaviNodeCreationService {
     vevaviId: string,
     position: Point,
     { data, card, sourceNodeIds }: { data: VevaviNodeData; card: Size; sourceNodeIds: readonly string[] },
-  ): PlacesAtHand {
-    const { host } = this.#deps;
-    if (data.draft?.requestedKind !== 'text' || sourceNodeIds.length > 0) {
-      return host.vevaviPlacesAtHand(vevaviId, [[{ ...card, ...position }]]);
-    }
-    const { groupId } = host.vevaviPlacesAtHand(vevaviId, [[{ ...position, width: 1, height: 1 }]]);
-    return { places: [position], groupId };
+  ): Point {
+    if (data.draft?.requestedKind === 'text' && sourceNodeIds.length === 0) return position;
+    return this.#deps.host.vevaviPlacesAtHand(vevaviId, [[{ ...card, ...position }]])[0]!;
   }
 
   /** The id of the first new node. */
@@ -214,9 +207,9 @@ export class VevaviNodeCreationService {
       ? [masks.map((mask) => this.#closeTo(vevaviId, sourceNodeIds[0]!, mask))]
       : assetArrangements(assets, position);
     const isPlaced = position !== undefined || isMask;
-    const { places, groupId }: PlacesAtHand = isPlaced
+    const places = isPlaced
       ? host.vevaviPlacesAtHand(vevaviId, arrangements)
-      : { places: host.nextVevaviPlacesTogether(vevaviId, arrangements, sourceNodeIds, isForMessage) };
+      : host.nextVevaviPlacesTogether(vevaviId, arrangements, sourceNodeIds, isForMessage);
     const dataOf = importedNodeData(host);
     const items = new Map<string, ArtifactItem>();
     const ids = assets.map(createId);
@@ -236,7 +229,6 @@ export class VevaviNodeCreationService {
             data: { ...dataOf(asset.name, item), ...masks[index] },
           };
         }),
-      groupId,
       sourcesOf: () => sourceNodeIds,
       insertWithFiles: (nodes, fileJournal) => {
         const cards = nodes.map((node) => ({ node, item: items.get(node.id)! }));
@@ -297,7 +289,7 @@ export class VevaviNodeCreationService {
   addMaterials(sessionId: string, materials: readonly VevaviMaterial[]): void {
     const { host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
-    const { places, groupId } = this.#placesOf(vevaviId, materials);
+    const places = this.#placesOf(vevaviId, materials);
     const byNode = new Map(materials.map((material) => [material.nodeId, material]));
     this.#commitCreation({
       vevaviId,
@@ -306,7 +298,6 @@ export class VevaviNodeCreationService {
         materials.map(({ nodeId: id, item }, index) => {
           return { id, kind: 'artifact', ...places[index]!, data: materialNodeData(item, host) };
         }),
-      groupId,
       sourcesOf: (nodeId) => byNode.get(nodeId)!.sourceNodeIds,
       bindFiles: (fileJournal) => {
         for (const { nodeId, item, sourceNodeIds } of materials) {
@@ -316,7 +307,7 @@ export class VevaviNodeCreationService {
     });
   }
 
-  #placesOf(vevaviId: string, materials: readonly VevaviMaterial[]): PlacesAtHand {
+  #placesOf(vevaviId: string, materials: readonly VevaviMaterial[]): Point[] {
     const { host } = this.#deps;
     const sizes = materials.map(({ item }) =>
       estimateVevaviNodeSize({ kind: 'artifact', data: materialNodeData(item, host) }),
@@ -325,10 +316,10 @@ export class VevaviNodeCreationService {
     if (placed.length === materials.length) return host.vevaviPlacesAtHand(vevaviId, [placed]);
     if (materials[0]!.isByUser) {
       const arrangements = assetArrangements(materials.map(({ item }) => item));
-      return { places: host.nextVevaviPlacesTogether(vevaviId, arrangements, materials[0]!.sourceNodeIds) };
+      return host.nextVevaviPlacesTogether(vevaviId, arrangements, materials[0]!.sourceNodeIds);
     }
-    if (materials.length > 1) return { places: host.nextVevaviNodePositions(vevaviId, sizes) };
-    return { places: [host.nextVevaviNodePosition(vevaviId, materials[0]!.sourceNodeIds, sizes[0])] };
+    if (materials.length > 1) return host.nextVevaviNodePositions(vevaviId, sizes);
+    return [host.nextVevaviNodePosition(vevaviId, materials[0]!.sourceNodeIds, sizes[0])];
   }
 
   /** Beside the card, at half its height: the line between them is short and straight. */
@@ -351,7 +342,6 @@ export class VevaviNodeCreationService {
     vevaviId,
     reason,
     nodes,
-    groupId,
     sourcesOf = () => [],
     bindFiles,
     insertWithFiles,
@@ -374,7 +364,7 @@ export class VevaviNodeCreationService {
             documents.insertEdgeIfMissing({ id: createId(), vevaviId, source, target: id });
           }
         }
-        const regrouped = joinGroupsAround(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes, groupId });
+        const regrouped = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes });
         bindFiles?.(fileJournal);
         const nodeIds = plan.nodes.map(idOf);
         const raised = layOnTop(documents, vevaviId, { nodeIds });

@@ -97,17 +97,17 @@ describe('moving', () => {
     expect(shown()).toEqual(stored());
   });
 
-  it('keeps the frames of groups around their members, and moves nothing else by hand', () => {
-    const { addCard, addNodes, move, placeOf, frameOf, lastChanges, shown, stored } = openVevaviGeometry();
+  it('changes no frame and moves nothing else by hand', () => {
+    const { addCard, addNodes, move, node, placeOf, frameOf, lastChanges, shown, stored } = openVevaviGeometry();
     addNodes({ id: 'group', kind: 'group', data: { width: 400, height: 300, groupMemberCount: 1 } });
     addCard('member', 50, 60, { groupId: 'group' });
     addCard('stranger', 600, 60);
     addNodes({ id: 'other', kind: 'group', x: 700, y: 200, data: { width: 400, height: 300, groupMemberCount: 1 } });
     addCard('its member', 750, 260, { groupId: 'other' });
-    const { movedNodeIds } = move(['member', 500, 60]);
+    const { movedNodeIds } = move(['member', 290, -40]);
     expect(movedNodeIds).toEqual(['member']);
-    expect(frameOf('group')).toEqual([0, 0, 712, 300]);
-    expect(lastChanges().map((change) => 'nodeId' in change && change.nodeId)).toEqual(['group', 'member']);
+    expect([frameOf('group'), node('member').groupId]).toEqual([[0, 0, 400, 300], 'group']);
+    expect(lastChanges().map((change) => 'nodeId' in change && change.nodeId)).toEqual(['member']);
     move(['group', 300, 50], ['stranger', 390, 100]);
     expect([placeOf('stranger'), frameOf('other'), placeOf('its member')]).toEqual([
       [390, 100],
@@ -115,6 +115,35 @@ describe('moving', () => {
       [750, 260],
     ]);
     expect(shown()).toEqual(stored());
+  });
+
+  it('takes cards out of a group once their middles have left its frame, and into another, in the same step', () => {
+    const { addCard, addNodes, move, node, vevaviId, revisions, undoReasons, shown, stored } = openVevaviGeometry();
+    const frame = { width: 400, height: 300 };
+    addNodes({ id: 'group', kind: 'group', data: { ...frame, groupMemberCount: 3 } });
+    addNodes({ id: 'other', kind: 'group', x: 1_000, data: { ...frame, groupMemberCount: 0 } });
+    for (const id of ['a', 'b', 'c']) addCard(id, 100, 100, { groupId: 'group' });
+    const groups = () => [
+      ...['a', 'b', 'c'].map((id) => node(id).groupId),
+      ...['group', 'other'].map((id) => node(id).data.groupMemberCount),
+    ];
+    const before = stored().nodes;
+    move(['a', 310, 100], ['b', 1_290, 100], ['c', 290, 100]);
+    const after = stored().nodes;
+    expect(groups()).toEqual([undefined, 'other', 'group', 1, 1]);
+    for (const id of ['group', 'other']) expect(node(id).data).toMatchObject(frame);
+    expect(undoReasons()).toHaveLength(1);
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(stored().nodes).toEqual(before);
+    revisions.restoreLatest(vevaviId, 'redo');
+    expect(stored().nodes).toEqual(after);
+    expect(shown()).toEqual(stored());
+
+    // Neither the members of a group that is moved nor what is moved onto it with it.
+    move(['group', 50, 0], ['a', 100, 100]);
+    expect(groups()).toEqual([undefined, 'other', 'group', 1, 1]);
+    move(['c', 2_000, 0]);
+    expect([groups(), node('group').data]).toMatchObject([[undefined, 'other', undefined, 0, 1], frame]);
   });
 
   it.each([true, false])('leaves groups alone that it does not concern (by an agent: %s)', (isByAgent) => {
@@ -179,7 +208,7 @@ describe('moving', () => {
 });
 
 describe('resizing', () => {
-  it('grows the frame of the group, although the card was measured at its old size', () => {
+  it('grows the frame of the group for an agent, although the card was measured at its old size', () => {
     const { addCard, groups, measurements, measured, geometry, vevaviId, node, frameOf, shown, stored } =
       openVevaviGeometry();
     addCard('a', 0, 0);
@@ -187,7 +216,7 @@ describe('resizing', () => {
     const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
     measurements.report(vevaviId, [measured('b', 200, 100)]);
     const size = { width: 800, height: 2_000 };
-    expect(geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'b', ...size })).toEqual({
+    expect(geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'b', ...size, isByAgent: true })).toEqual({
       nodeId: 'b',
       width: 800,
       height: 1_200,
@@ -198,13 +227,13 @@ describe('resizing', () => {
     expect(shown()).toEqual(stored());
   });
 
-  it('leaves a group at least as large as its members need', () => {
+  it('leaves a group at least as large as its members need when an agent resizes it', () => {
     const { addCard, groups, geometry, vevaviId, frameOf, documents, undoReasons } = openVevaviGeometry();
     addCard('a', 0, 0);
     addCard('b', 300, 0);
     const { groupId: nodeId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
     const resize = (width: number, height: number) =>
-      geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width, height });
+      geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width, height, isByAgent: true });
     resize(2_000, 1_000);
     expect(frameOf(nodeId)).toEqual([-38, -54, 2_000, 1_000]);
     expect(resize(300, 160)).toEqual({ nodeId, width: 550, height: 160 });
@@ -219,7 +248,7 @@ describe('resizing', () => {
     expect(documents.getDocumentRevision(vevaviId)).toBe(revision);
   });
 
-  it('takes into a group what its frame then holds, and lets none go that still lies there', () => {
+  it('gives a group the frame that the user draws, and the cards whose middles lie in it', () => {
     const { addCard, groups, measurements, measured, geometry, revisions, vevaviId, node, frameOf, shown, stored } =
       openVevaviGeometry();
     for (const [id, x] of Object.entries({ a: 0, b: 300, held: 700, across: 1_100, other: 600 })) addCard(id, x, 0);
@@ -228,15 +257,21 @@ describe('resizing', () => {
     groups.createGroup(vevaviId, { title: 'Other', nodeIds: ['other', 'another'] });
     measurements.report(vevaviId, [measured('held', 200, 100), measured('across', 200, 100)]);
     const groupIds = () => ['held', 'across', 'other'].map((id) => node(id).groupId === nodeId);
-    const resize = (width: number, isByAgent?: boolean) =>
-      geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width, height: 600, isByAgent });
+    const resize = (width: number) => geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width, height: 600 });
     resize(1_200);
     expect(groupIds()).toEqual([true, false, false]);
+    resize(840);
+    expect([groupIds(), frameOf(nodeId)[2]]).toEqual([[true, false, false], 840]);
     resize(400);
-    expect([groupIds(), frameOf(nodeId)[2]]).toEqual([[true, false, false], 950]);
+    expect([groupIds(), frameOf(nodeId)[2], node(nodeId).data.groupMemberCount]).toEqual([
+      [false, false, false],
+      400,
+      1,
+    ]);
     expect(shown()).toEqual(stored());
     revisions.restoreLatest(vevaviId, 'undo');
-    revisions.restoreLatest(vevaviId, 'undo');
+    expect([groupIds(), node(nodeId).data.groupMemberCount]).toEqual([[true, false, false], 3]);
+    for (let count = 0; count < 2; count += 1) revisions.restoreLatest(vevaviId, 'undo');
     expect([groupIds(), frameOf(nodeId)[2]]).toEqual([[false, false, false], 576]);
   });
 
@@ -276,7 +311,7 @@ describe('resizing', () => {
     ]);
   });
 
-  it('gives a picture the largest size of its shape within the box, and its group a frame for that', () => {
+  it('gives a picture the largest size of its shape within the box, and its group the same frame as before', () => {
     const { addNodes, geometry, groups, vevaviId, frameOf, node } = openVevaviGeometry();
     const picture = (id: string, width: number, height: number) => ({
       id,
@@ -284,6 +319,7 @@ describe('resizing', () => {
     });
     addNodes(picture('wide', 400, 300), picture('square', 50, 50), picture('other', 50, 50));
     const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['wide', 'other'] });
+    const frame = frameOf(groupId);
     const resize = (nodeId: string, width: number, height: number) => {
       const { width: shownWidth, height: shownHeight } = geometry.resize({
         sessionOrVevaviId: vevaviId,
@@ -295,7 +331,7 @@ describe('resizing', () => {
       return [shownWidth, shownHeight];
     };
     expect(resize('wide', 600, 600)).toEqual([600, 453]);
-    expect(frameOf(groupId)).toEqual([-38, -54, 650, 519]);
+    expect(frameOf(groupId)).toEqual(frame);
     expect([resize('wide', 600, 300), resize('square', 180, 150), resize('square', 100, 96)]).toEqual([
       [397, 300],
       [150, 150],

@@ -10,9 +10,9 @@ import { resolveVevaviNodeSize, sizeWithWholeText } from '../layout/vevavi-node-
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
-import { joinGroupsAround } from './join-groups-around.js';
+import { groupByPlace, type PlacedCards } from './group-by-place.js';
 import { layOnTop } from './lay-on-top.js';
-import { type GroupRefitDeps, groupIdsOf, refitVevaviGroups } from './refit-vevavi-groups.js';
+import { type GroupRefit, type GroupRefitDeps, groupIdsOf, refitVevaviGroups } from './refit-vevavi-groups.js';
 import { placeOf, storedSize, vevaviGeometryChanges } from './vevavi-geometry-changes.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
@@ -34,6 +34,8 @@ export interface VevaviMoveInput {
   expectedRevision?: number;
   /** Frames of groups make room for the cards where they can, also by shrinking around members that were all placed. */
   isByAgent?: boolean;
+  /** Cards that are put in order stay in their groups, whose frames grow around them. */
+  isInOrder?: boolean;
 }
 
 export interface VevaviResizeInput extends Size {
@@ -57,7 +59,15 @@ export class VevaviNodeGeometryMutationService {
   }
 
   /** `movedNodeIds` has the members that went along with their group, but not what was pushed out of the way. */
-  move({ sessionOrVevaviId, positions, takenFrom = [], reason, expectedRevision, isByAgent }: VevaviMoveInput): {
+  move({
+    sessionOrVevaviId,
+    positions,
+    takenFrom = [],
+    reason,
+    expectedRevision,
+    isByAgent,
+    isInOrder,
+  }: VevaviMoveInput): {
     movedNodeIds: string[];
     revision: number;
     delta?: VevaviDocumentDelta;
@@ -81,16 +91,19 @@ export class VevaviNodeGeometryMutationService {
       },
       write: ({ changes }, { before }) => {
         documents.updateNodePositions(vevaviId, changes);
-        const placedNodeIds = isByAgent ? new Set(positions.map(({ nodeId }) => nodeId)) : undefined;
-        const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(before.nodes), {
-          placedNodeIds,
-          roomFor: placedNodeIds,
-        });
         const movedIds = changes.map(idOfNode);
+        const nodeIds = positions.map(idOfNode);
+        const { changedNodeIds, pushedAway } = isByAgent
+          ? refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(before.nodes), { nodeIds, arePlaced: true, isByAgent })
+          : isInOrder
+            ? refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(movedAlone(before.nodes, nodeIds)), { nodeIds })
+            : nothingRefitted;
+        const isByHand = !isByAgent && !isInOrder;
+        const regroupedIds = isByHand ? this.#regroup(vevaviId, movedAlone(before.nodes, nodeIds), nodeIds) : [];
         const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: movedIds, before: before.nodes });
         const told = vevaviGeometryChanges(documents, vevaviId, [...movedIds, ...changedNodeIds, ...raisedIds]);
         placedElsewhere = elsewhere(told, { positions, pushedAway });
-        return told;
+        return [...told, ...changedVevaviNodeUpserts(documents, vevaviId, regroupedIds)];
       },
     });
     return {
@@ -103,7 +116,8 @@ export class VevaviNodeGeometryMutationService {
 
   /**
    * Answers the size that the node has afterwards: within the bounds for its kind, in the shape of a single picture, and for
-   * a group around its members. With a position when it was drawn larger to the left or upwards, which also moves it.
+   * a group that an agent resizes around its members. With a position when it was drawn larger to the left or upwards, which
+   * also moves it.
    */
   resize({ sessionOrVevaviId, nodeId, position, isByAgent, ...size }: VevaviResizeInput): {
     nodeId: string;
@@ -131,23 +145,21 @@ export class VevaviNodeGeometryMutationService {
           documents.updateNodeSize({ vevaviId, nodeId, width, height, data: { ...node!.data, width, height } });
         }
         documents.updateNodePositions(vevaviId, moves);
-        const { changedNodeIds, pushedAway } = refitVevaviGroups(
-          this.#withoutSizeOf(nodeId),
-          vevaviId,
-          groupIdsOf([node!]),
-          { roomFor: isByAgent ? new Set([nodeId]) : undefined },
-        );
+        const groupDeps = this.#withoutSizeOf(nodeId);
+        const { changedNodeIds, pushedAway } = isByAgent
+          ? refitVevaviGroups(groupDeps, vevaviId, groupIdsOf([node!]), { nodeIds: [nodeId], isByAgent })
+          : nothingRefitted;
         placedElsewhere = pushedAway;
         // The measured size goes before anybody hears of the change: it is that of the old card.
         unitOfWork.afterCommit(
           () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
           (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),
         );
-        const joinedIds = isByAgent ? [] : this.#joinFrame(vevaviId, nodeId);
+        const regroupedIds = isByAgent ? [] : groupByPlace(groupDeps, vevaviId, this.#placedByResize(vevaviId, node!));
         const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: [nodeId], before: [node!] });
         return [
           ...vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds, ...raisedIds]),
-          ...changedVevaviNodeUpserts(documents, vevaviId, joinedIds),
+          ...changedVevaviNodeUpserts(documents, vevaviId, regroupedIds),
         ];
       },
     });
@@ -178,12 +190,33 @@ export class VevaviNodeGeometryMutationService {
     return { nodeId, mode };
   }
 
-  /** What lies in the frame that the user has drawn belongs to the group. */
-  #joinFrame(vevaviId: string, nodeId: string): string[] {
+  /** Cards that the user has moved leave groups and join others, but for those that were moved along. */
+  #regroup(vevaviId: string, moved: readonly VevaviDocumentNode[], movedIds: readonly string[]): string[] {
+    if (moved.length === 0) return [];
+    const cards = this.#deps.documents.findDocumentNodes(
+      vevaviId,
+      moved.map(({ id }) => id),
+    );
+    const nodes = this.#listGroups(vevaviId).filter(({ id }) => !movedIds.includes(id));
+    return groupByPlace(this.#deps, vevaviId, { nodes, cards });
+  }
+
+  /** Around a frame that the user has drawn, all cards may join or leave the group. */
+  #placedByResize(vevaviId: string, { id, kind }: VevaviDocumentNode): PlacedCards {
     const { documents } = this.#deps;
-    const frame = documents.findDocumentNodes(vevaviId, [nodeId]).filter(({ kind }) => kind === 'group');
-    if (frame.length === 0) return [];
-    return joinGroupsAround(this.#deps, vevaviId, { nodes: frame, cards: documents.listActiveDocumentNodes(vevaviId) });
+    const resized = documents.findDocumentNodes(vevaviId, [id]);
+    return kind === 'group'
+      ? { nodes: resized, cards: documents.listActiveDocumentNodes(vevaviId) }
+      : { nodes: this.#listGroups(vevaviId), cards: resized };
+  }
+
+  #listGroups(vevaviId: string): VevaviDocumentNode[] {
+    const { documents } = this.#deps;
+    const groups = documents.listActiveNodeKinds(vevaviId).filter(({ kind }) => kind === 'group');
+    return documents.findDocumentNodes(
+      vevaviId,
+      groups.map(({ id }) => id),
+    );
   }
 
   /** Leaves out the measured size of a resized card: until pages have drawn it, that is the size of the old one. */
@@ -209,6 +242,14 @@ export class VevaviNodeGeometryMutationService {
     return documents.findDocumentNodes(vevaviId, [...nodeIds, ...members]).filter((node) => !node.trashedAt);
   }
 }
+
+/** The cards that have not just gone along with their group. */
+function movedAlone(nodes: readonly VevaviDocumentNode[], movedIds: readonly string[]): VevaviDocumentNode[] {
+  const moved = new Set(movedIds);
+  return nodes.filter(({ id, kind, groupId = '' }) => kind !== 'group' && moved.has(id) && !moved.has(groupId));
+}
+
+const nothingRefitted: GroupRefit = { resizedGroupIds: [], changedNodeIds: [], pushedAway: [] };
 
 /** What stands neither where it was asked to nor, unasked, where it did. */
 function elsewhere(

@@ -169,8 +169,8 @@ it('goes by the measured size of cards', () => {
   expect(new VevaviNodePlacementService({ ...canvas, measurements }).next(vevaviId)).toEqual({ x: 864, y: 100 });
 });
 
-it.each<[string, FixtureNode[], Point, string?]>([
-  ['into the open group under the hand', [{ ...frame, x: 0 }], { x: 400, y: 100 }, 'group'],
+it.each<[string, FixtureNode[], Point]>([
+  ['into the open group under the hand', [{ ...frame, x: 0 }], { x: 400, y: 100 }],
   ['beside a collapsed one', [{ ...frame, x: 250, y: 50, data: { collapsed: true } }], { x: 444, y: 100 }],
   [
     'where the members of a collapsed group are hidden',
@@ -180,13 +180,13 @@ it.each<[string, FixtureNode[], Point, string?]>([
     ],
     { x: 400, y: 100 },
   ],
-])('lays what the user brings %s', (_case, nodes, place, groupId) => {
+])('lays what the user brings %s', (_case, nodes, place) => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   addNodes(...nodes);
   const placement = new VevaviNodePlacementService(canvas);
   placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
   const dropped = { x: 400, y: 100, width: 100, height: 100 };
-  expect(placement.atHand(sessionId, [[dropped]])).toEqual({ places: [place], groupId });
+  expect(placement.atHand(sessionId, [[dropped]])).toEqual([place]);
 });
 
 it('puts copies at the hand, or beside their originals for who has not moved it from there', () => {
@@ -196,16 +196,14 @@ it('puts copies at the hand, or beside their originals for who has not moved it 
   placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
   const paste = (originalId: string, hand?: Point) => {
     const copies = { width: 300, height: 100, originalIds: [originalId], hand, isGroup: originalId === 'group' };
-    const { places, groupId } = placement.forCopies(sessionId, copies);
-    return [places[0]!.x, places[0]!.y, groupId];
+    const { x, y } = placement.forCopies(sessionId, copies);
+    return [x, y];
   };
-  expect(paste('a', { x: 700, y: 500 })).toEqual([550, 450, undefined]);
-  expect(paste('elsewhere', { x: 200, y: 130 })).toEqual([50, expect.any(Number), 'group']);
-  const large = { width: 500, height: 100, originalIds: [], hand: { x: 200, y: 130 }, isGroup: false };
-  expect(placement.forCopies(sessionId, large).groupId).toBeUndefined();
-  expect(paste('a', { x: 200, y: 130 })).toEqual([428, 80, undefined]);
-  expect(paste('a')).toEqual([428, 80, undefined]);
-  expect(paste('group', { x: 200, y: 20 })).toEqual([464, 0, undefined]);
+  expect(paste('a', { x: 700, y: 500 })).toEqual([550, 450]);
+  expect(paste('elsewhere', { x: 200, y: 130 })).toEqual([50, expect.any(Number)]);
+  expect(paste('a', { x: 200, y: 130 })).toEqual([428, 80]);
+  expect(paste('a')).toEqual([428, 80]);
+  expect(paste('group', { x: 200, y: 20 })).toEqual([464, 0]);
 });
 
 it('shows the user a new card even where the view is full, in a group with room or else on top', () => {
@@ -235,7 +233,7 @@ it('lays what is for a message over nothing, although the view is full', () => {
   const coverWall = (isForMessage: boolean) =>
     [
       ...placement.nextTogether(sessionId, [files], [], isForMessage),
-      ...placement.forCopies(sessionId, { ...copies, isForMessage }).places,
+      placement.forCopies(sessionId, { ...copies, isForMessage }),
     ].map((place) => overlapOf({ ...files[0]!, ...place }, { x: 0, y: 0, ...wall.data }) > 0);
   expect(coverWall(false)).toEqual([true, true]);
   expect(coverWall(true)).toEqual([false, false]);
@@ -290,7 +288,6 @@ it('lays several files that are dropped on a full group into free room next to i
   const placement = new VevaviNodePlacementService(canvas);
   placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 600, height: 700 }, zoom: 1 });
   const files = [0, 1, 2].map((row) => ({ x: 280, y: 100 + row * 140, width: 100, height: 100 }));
-  const { places, groupId } = placement.atHand(sessionId, [files]);
-  expect(groupId).toBeUndefined();
+  const places = placement.atHand(sessionId, [files]);
   expect(places.every(({ x }) => x >= 400 && x <= 500)).toBe(true);
 });

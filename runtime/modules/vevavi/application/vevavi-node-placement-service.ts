@@ -2,20 +2,11 @@ import type { Point, Rectangle, Size } from '../../../../shared/contracts/founda
 import type { VevaviSight } from '../../../../shared/contracts/vevavi.js';
 import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { arrivalRowLength } from '../../../../shared/vevavi/vevavi-node-geometry.js';
-import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { firstPlace, wholeCoordinate } from '../domain/vevavi-position.js';
 import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
 import { CanvasInSight, type Wish } from '../layout/canvas-in-sight.js';
 import { type PicturePiece, placeOfPiece } from '../layout/picture-pieces.js';
-import {
-  type Arrangement,
-  fitsInto,
-  freeAtHand,
-  onTopAtHand,
-  type PastedCards,
-  type PlacesAtHand,
-  placesAtHand,
-} from '../layout/places-at-hand.js';
+import { type Arrangement, freeAtHand, onTopAtHand, type PastedCards, placesAtHand } from '../layout/places-at-hand.js';
 import {
   behind,
   besideSources,
@@ -148,18 +139,17 @@ export class VevaviNodePlacementService {
 
   /**
    * Places for cards that the user puts on the canvas, given as they can lie around the hand. An open group under the hand
-   * takes them in, but no other group. For copies, none grows.
+   * takes them in, but no other group.
    */
   atHand(
     sessionOrVevaviId: string,
     arrangements: readonly Arrangement[],
-    copies?: Pick<PastedCards, 'isGroup'>,
-  ): PlacesAtHand {
+    { isGroup }: Partial<Pick<PastedCards, 'isGroup'>> = {},
+  ): Point[] {
     const canvas = this.#open(sessionOrVevaviId);
     const block = boundsOf(arrangements[0]!);
     const hand = { x: block.x + block.width / 2, y: block.y + block.height / 2 };
-    const takesIn = (group: VevaviDocumentNode) => !copies || (!copies.isGroup && fitsInto(roomInGroup(group), block));
-    const group = openGroups(canvas.groups).findLast((group) => lies(hand, groupBounds(group)) && takesIn(group));
+    const group = isGroup ? undefined : openGroups(canvas.groups).findLast((group) => lies(hand, groupBounds(group)));
     const { view, zoom } = canvas;
     const around = {
       taken: canvas.taken(group?.id),
@@ -169,19 +159,14 @@ export class VevaviNodePlacementService {
     };
     const free = freeAtHand(arrangements, around);
     const close = free || arrangements[0]!.length === 1 ? undefined : canvas.roomAtHand(arrangements, group);
-    if (close) {
-      const isInGroup = group && overlapOf(boundsOf(close), groupBounds(group)) > 0;
-      return { places: close.map(inWhole), groupId: isInGroup ? group.id : undefined };
-    }
-    const places = free ?? onTopAtHand(arrangements, around);
-    return { places: places.map(inWhole), groupId: group?.id };
+    return (free ?? close ?? onTopAtHand(arrangements, around)).map(inWhole);
   }
 
   /** Copies lie at the hand, too. But who has not moved it from an original wants them beside that. */
   forCopies(
     sessionOrVevaviId: string,
     { width, height, originalIds, hand, isGroup, isForMessage }: PastedCards,
-  ): PlacesAtHand {
+  ): Point {
     const canvas = this.#open(sessionOrVevaviId);
     const copied = new Set(originalIds);
     const originals = [
@@ -190,11 +175,11 @@ export class VevaviNodePlacementService {
     ];
     if (hand && !originals.some((original) => lies(hand, original))) {
       const card = { x: hand.x - width / 2, y: hand.y - height / 2, width, height };
-      return this.atHand(sessionOrVevaviId, [[card]], { isGroup });
+      return this.atHand(sessionOrVevaviId, [[card]], { isGroup })[0]!;
     }
     const card = { width, height, isByUser: !isForMessage };
     const places: Wish['places'] = originals.length > 0 ? sidesOf(originals, card) : [inReadingOrder(canvas.cards)];
-    return { places: [placeFor(canvas, { places, card, near: originals })] };
+    return placeFor(canvas, { places, card, near: originals });
   }
 
   /** Nothing when the card of the first piece is gone. */

@@ -8,8 +8,8 @@ import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
+import { groupByPlace } from './group-by-place.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
-import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
@@ -88,7 +88,7 @@ export class VevaviNodeSplitService {
     }));
   }
 
-  /** Every card gets the relations and the group of the node. */
+  /** Every card gets the relations of the node, and its group as far as that has room. */
   #write(
     vevaviId: string,
     active: readonly VevaviDocumentNode[],
@@ -102,10 +102,7 @@ export class VevaviNodeSplitService {
 
     documents.deleteNodeRelations(vevaviId, first.id);
     documents.updateNodeDocument(vevaviId, first.id, first);
-    for (const { id, kind, x, y, data } of others) {
-      documents.insertNode({ id, vevaviId, kind, x, y, data });
-      if (groupId) documents.setNodeGroup(vevaviId, id, groupId);
-    }
+    for (const { id, kind, x, y, data } of others) documents.insertNode({ id, vevaviId, kind, x, y, data });
     const cardIds = [first, ...others].map(({ id }) => id);
     for (const id of cardIds) {
       for (const { source, target } of relations) {
@@ -113,9 +110,10 @@ export class VevaviNodeSplitService {
         documents.insertEdgeIfMissing({ id: createId(), vevaviId, ...relation });
       }
     }
-    const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupId ? [groupId] : []);
+    const group = active.filter(({ id }) => id === groupId);
+    const regroupedIds = groupByPlace(this.#deps, vevaviId, { nodes: group, cards: others });
     return [
-      ...changedVevaviNodeUpserts(documents, vevaviId, [...cardIds, ...changedNodeIds]),
+      ...changedVevaviNodeUpserts(documents, vevaviId, [...cardIds, ...regroupedIds]),
       ...shownEdgeChanges(
         { nodes: active, edges },
         { nodes: [...active, ...others], edges: documents.listDocumentEdges(vevaviId) },

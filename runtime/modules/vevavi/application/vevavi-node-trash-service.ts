@@ -2,7 +2,7 @@ import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
-import { refitVevaviGroups } from './refit-vevavi-groups.js';
+import { countGroupMembers } from './refit-vevavi-groups.js';
 import { planRestoredFiles } from './restored-files.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
 import type { MutateVevavi, VevaviChangeContext } from './vevavi-mutation-coordinator.js';
@@ -62,7 +62,7 @@ export class VevaviNodeTrashService {
     const leftGroups = active.flatMap(({ id, groupId }) =>
       trashedIds.has(id) && groupId && !trashedIds.has(groupId) ? groupId : [],
     );
-    const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, leftGroups);
+    const countedIds = countGroupMembers(documents, vevaviId, [...new Set(leftGroups)]);
     unitOfWork.afterCommit(
       () => host.clearMeasuredNodeGeometry(vevaviId, trashedNodeIds),
       (error) => console.error(`Vevavi ${vevaviId} keeps the measured sizes of Nodes in the trash`, error),
@@ -71,7 +71,7 @@ export class VevaviNodeTrashService {
     const remaining = active.filter(({ id }) => !trashedIds.has(id));
     return [
       { type: 'nodes.trashed' as const, nodeIds: [...trashedNodeIds], trashedAt },
-      ...changedVevaviNodeUpserts(documents, vevaviId, changedNodeIds),
+      ...changedVevaviNodeUpserts(documents, vevaviId, countedIds),
       ...shownEdgeChanges({ nodes: active, edges }, { nodes: remaining, edges }),
     ];
   }

@@ -84,7 +84,7 @@ export class VevaviTrashRestoreService {
         for (const [nodeId, name] of files.newNames) renameNodeFile(this.#deps, workspace!, nodeId, name);
         if (workspace) this.#listFiles(workspace, requestedIds);
         const groupIds = this.#joinGroups(vevaviId, active, trashed);
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds, { nodeIds: requestedIds });
         const restored = readVevaviGraph(documents, vevaviId);
         const before = { nodes: active, edges: restored.edges };
         const upserts = changedVevaviNodeUpserts(documents, vevaviId, [

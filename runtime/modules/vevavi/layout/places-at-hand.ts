@@ -41,12 +41,6 @@ export interface PastedCards extends Size {
   isForMessage?: boolean;
 }
 
-export interface PlacesAtHand {
-  places: Point[];
-  /** The group that takes the cards in. */
-  groupId?: string;
-}
-
 /** An arrangement that is less usual has to bring the cards this much nearer to the hand. */
 const worthAnother = 48;
 /** Less of a card cannot be told from its neighbours. */

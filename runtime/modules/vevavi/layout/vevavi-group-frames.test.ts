@@ -45,6 +45,14 @@ describe('the frame of a group', () => {
     expect(fitVevaviGroup({ ...stored, ...wider }, three)).toMatchObject({ ...wider, data: { groupMemberCount: 3 } });
   });
 
+  it('grows around some of them alone, while others stick out', () => {
+    const stored = { ...group('g', 62, 46), ...frame };
+    const members = [...three, node('out', 600, 100), node('new', 100, 500)];
+    expect(fitVevaviGroup(stored, members, { around: members.slice(4) })).toMatchObject({
+      data: { width: 576, height: 566, groupMemberCount: 5 },
+    });
+  });
+
   it('changes nothing for a card near its edge', () => {
     const stored = { ...group('g', 62, 46), ...frame };
     const nearEdge = [...three.slice(1), node('a', 64, 48)];

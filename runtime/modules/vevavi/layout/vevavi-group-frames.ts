@@ -23,18 +23,25 @@ const groupPaddingBottom = 38;
 const leastPadding = 12;
 
 /**
- * What to write so that the group encloses its active members and knows their number; undefined when it does already.
- * A frame that is preserved never shrinks, and grows only where members stick out of it.
+ * What to write so that the group encloses its active members, or some of them, and knows their number; undefined when it
+ * does already. A frame that is preserved never shrinks, and grows only where these members stick out of it.
  */
 export function fitVevaviGroup(
   group: VevaviDocumentNode,
   members: readonly VevaviDocumentNode[],
-  { measuredSizes, preserveFrame = true }: { measuredSizes?: VevaviNodeSizes; preserveFrame?: boolean } = {},
+  {
+    around = members,
+    measuredSizes,
+    preserveFrame = true,
+  }: { around?: readonly VevaviDocumentNode[]; measuredSizes?: VevaviNodeSizes; preserveFrame?: boolean } = {},
 ): VevaviNodeContentChange | undefined {
   const { badge, ...data } = group.data;
   const { x, y, ...size } =
-    members.length > 0
-      ? frameAround(boundsOf(members.map((node) => memberOf(node, measuredSizes))), preserveFrame ? group : undefined)
+    around.length > 0
+      ? frameAround(
+          boundsOf(around.map((node) => memberBounds(node, measuredSizes))),
+          preserveFrame ? group : undefined,
+        )
       : { x: group.x, y: group.y };
   const fitted = { ...data, ...size, groupMemberCount: members.length };
   const isUnchanged =
@@ -73,8 +80,8 @@ function cardOf(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rect
   return { x: node.x, y: node.y, ...resolveVevaviNodeSize(node, measuredSizes) };
 }
 
-/** The draft of a text is larger than most texts. A frame grows once it is written. */
-function memberOf(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rectangle {
+/** The draft of a text is larger than most texts, so it counts as a short one. */
+export function memberBounds(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rectangle {
   const card = cardOf(node, measuredSizes);
   const isUnwritten = node.data.draft?.requestedKind === 'text';
   return isUnwritten
@@ -151,9 +158,10 @@ export function groupBounds(group: Pick<VevaviDocumentNode, 'id' | 'kind' | 'x' 
 
 /** The upper ones last, as pages draw them. */
 export function openGroups(nodes: readonly VevaviDocumentNode[]): VevaviDocumentNode[] {
+  const layer = ({ data }: VevaviDocumentNode) => data.openLayer ?? 0;
   return nodes
     .filter(({ kind, data }) => kind === 'group' && !data.collapsed)
-    .sort((one, other) => one.x + one.y - other.x - other.y);
+    .sort((one, other) => layer(one) - layer(other) || one.x + one.y - other.x - other.y);
 }
 
 /** Where members can lie in the frame, below its name. */

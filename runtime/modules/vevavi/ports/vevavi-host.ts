@@ -7,7 +7,7 @@ import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
-import type { Arrangement, PastedCards, PlacesAtHand } from '../layout/places-at-hand.js';
+import type { Arrangement, PastedCards } from '../layout/places-at-hand.js';
 import type { VevaviNodeContent, VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviFileJournal } from './vevavi-file-binding.js';
 
@@ -38,14 +38,15 @@ export interface VevaviHost {
   /** Call it only after the commit: pages must never see what is rolled back. */
   publishVevaviDocumentDelta(delta: VevaviDocumentDelta): void;
 
-  resizeGroupsToMembers(vevaviId: string, groupIds: readonly string[], measuredSizes?: VevaviNodeSizes): string[];
+  /** Frames grow around all members, or those that are named. */
+  resizeGroupsToMembers(vevaviId: string, groupIds: readonly string[], nodeIds?: readonly string[]): string[];
   measuredVevaviNodeSizes(vevaviId: string, nodes: readonly VevaviNodeContent[]): VevaviNodeSizes;
   clearMeasuredNodeGeometry(vevaviId: string, nodeIds: readonly string[]): void;
   nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[], card?: NewCard): Point;
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
   /** Finds places for cards that the user puts there, given as they can lie around the hand, the usual way first. */
-  vevaviPlacesAtHand(vevaviId: string, arrangements: readonly Arrangement[]): PlacesAtHand;
+  vevaviPlacesAtHand(vevaviId: string, arrangements: readonly Arrangement[]): Point[];
   /** Finds places for cards that the user brings without pointing anywhere. */
   nextVevaviPlacesTogether(
     vevaviId: string,
@@ -53,7 +54,7 @@ export interface VevaviHost {
     sourceNodeIds?: readonly string[],
     isForMessage?: boolean,
   ): Point[];
-  vevaviPlaceOfCopies(vevaviId: string, copies: PastedCards): PlacesAtHand;
+  vevaviPlaceOfCopies(vevaviId: string, copies: PastedCards): Point;
 
   /** Finds places for results of one work, which lie side by side. The first of them may have a card already. */
   nextResultPositions(vevaviId: string, sizes: readonly Size[], origin: ResultOrigin): Point[];
