@@ -13,7 +13,6 @@ import {
   type GroupDropPreview,
   groupAssignmentIndex,
   groupAssignments,
-  groupDropTarget,
 } from '../rules/group-assignment.js';
 import { placeOf } from '../rules/rectangles.js';
 import { clientPointOf } from './client-point.js';
@@ -29,7 +28,7 @@ interface Drag {
   /** Whether the view goes along with a card that is held at the edge. */
   pans?: boolean;
   /** What the next frame looks at. */
-  latest?: { node: DraggedNode; clientPoint: Point };
+  latest?: { node: DraggedNode; nodes: readonly DraggedNode[]; clientPoint: Point };
   cancelFrame?(): void;
 }
 
@@ -42,12 +41,12 @@ export function useNodeDrag(context: VevaviContext) {
     const showPreview = (current: Drag) => {
       current.cancelFrame = undefined;
       if (!current.latest) return;
-      const { node, clientPoint } = current.latest;
+      const { node, nodes, clientPoint } = current.latest;
       const way = wayToEdge(context, clientPoint);
       // Who takes a card that lies at the edge moves it there. The view waits until the hand comes from within or goes out.
       current.pans ||= way > panningEdge || way < current.wayToEdge - leastWayOut;
       setPans(current.pans && !isBesideStage(context, clientPoint));
-      const assignment = groupDropTarget(current.index, node);
+      const assignment = groupAssignments(current.index, nodes).find(({ nodeId }) => nodeId === node.id);
       const groupId = assignment && (assignment.groupId ?? current.index.groupByNodeId.get(node.id));
       const mode = assignment?.groupId ? 'entering' : 'leaving';
       setPreview(context, groupId ? { nodeId: node.id, groupId, mode } : undefined);
@@ -67,10 +66,10 @@ export function useNodeDrag(context: VevaviContext) {
         context.view.update({ cardsDragged: true, raisedNodeIds: raisedNodeIds(context, start, nodes) });
       },
 
-      onNodeDrag(event, node) {
+      onNodeDrag(event, node, nodes) {
         const { current } = drag;
         if (!current) return;
-        current.latest = { node, clientPoint: clientPointOf(event) };
+        current.latest = { node, nodes: nodes.length ? nodes : [node], clientPoint: clientPointOf(event) };
         current.cancelFrame ??= afterFrames(1, () => showPreview(current));
       },
 

@@ -2,6 +2,8 @@ import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
+import { listsByKey } from '../../../shared/values/lists-by-key.js';
+import { boundsOf } from '../../../shared/vevavi/bounds-of.js';
 import { liesInFrame } from '../../../shared/vevavi/lies-in-frame.js';
 import { COLLAPSED_VEVAVI_GROUP_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 
@@ -63,27 +65,37 @@ export function groupsFromBelow(nodes: readonly VevaviNode[]): VevaviNode[] {
     .sort((one, other) => layer(one) - layer(other) || start(one) - start(other));
 }
 
-/** The group that the card would go into, or nothing when the drop would not change its group. */
-export function groupDropTarget(index: GroupAssignmentIndex, node: DraggedNode): GroupDropAssignment | undefined {
+/**
+ * The group that the card would go into, or nothing when the drop would not change its group. It goes by the place of all
+ * cards that are dragged with it.
+ */
+export function groupDropTarget(
+  index: GroupAssignmentIndex,
+  node: DraggedNode,
+  together: readonly DraggedNode[] = [node],
+): GroupDropAssignment | undefined {
   if (!index.assignableNodeIds.has(node.id)) return undefined;
   const currentGroupId = index.groupByNodeId.get(node.id);
-  const card = {
-    width: 0,
-    height: 0,
-    ...node.measured,
-    ...canvasPosition(index.positionByNodeId, currentGroupId, node.position),
-  };
-  const before = { ...card, ...index.positionByNodeId.get(node.id) };
-  const around = index.targets.filter((target) => liesInFrame(card, target));
+  const placeOnCanvas = ({ position }: DraggedNode) => canvasPosition(index.positionByNodeId, currentGroupId, position);
+  const block = boundsOf(together.map((card) => ({ width: 0, height: 0, ...card.measured, ...placeOnCanvas(card) })));
+  const place = placeOnCanvas(node);
+  const { x, y } = index.positionByNodeId.get(node.id) ?? place;
+  const before = { ...block, x: block.x + x - place.x, y: block.y + y - place.y };
+  const around = index.targets.filter((target) => liesInFrame(block, target));
   // Within its own group, a card goes into no other one in which it has lain all along.
   const own = around.find(({ id }) => id === currentGroupId);
   const groupId = around.findLast((target) => !own || target === own || !liesInFrame(before, target))?.id;
   return groupId === currentGroupId ? undefined : { nodeId: node.id, groupId };
 }
 
-/** Which of the dragged cards change their group: each goes by its own place. */
+/** Which of the dragged cards change their group. Those of one group stay together, and so do those without any. */
 export function groupAssignments(index: GroupAssignmentIndex, dragged: readonly DraggedNode[]): GroupDropAssignment[] {
-  return dragged.flatMap((node) => groupDropTarget(index, node) ?? []);
+  const assignable = dragged.filter(({ id }) => index.assignableNodeIds.has(id));
+  const lists = listsByKey(assignable.map((node) => [index.groupByNodeId.get(node.id), node]));
+  return [...lists.values()].flatMap((together) => {
+    const target = groupDropTarget(index, together[0]!, together);
+    return target ? together.map(({ id }) => ({ ...target, nodeId: id })) : [];
+  });
 }
 
 /** Where the dragged cards lie on the canvas. Members whose group moves too are left out: the runtime takes them along. */

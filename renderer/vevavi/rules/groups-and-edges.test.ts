@@ -96,10 +96,12 @@ test('a group that is dragged too keeps its members and takes in no other card',
   expect(groupDropTarget(index, dragged('member', 900, 900))).toBeUndefined();
 });
 
-test('of several dragged cards, each goes by its own place', () => {
-  const cards = [dragged('free', 350, 0), dragged('member', 900, 900)];
-  expect(groupAssignments(groupAssignmentIndex(canvas), cards)).toEqual([
+test('dragged cards of one group stay together', () => {
+  const cards = [dragged('free', 400, 0), dragged('next', 660, 0), dragged('member', 900, 900)];
+  const index = groupAssignmentIndex([...canvas, card('next', { x: 2260, y: 2000 })]);
+  expect(groupAssignments(index, cards)).toEqual([
     { nodeId: 'free', groupId: 'above' },
+    { nodeId: 'next', groupId: 'above' },
     { nodeId: 'member' },
   ]);
 });

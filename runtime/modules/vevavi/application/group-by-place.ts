@@ -1,6 +1,8 @@
 import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { boundsOf } from '../layout/rectangles.js';
 import { groupBounds, memberBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import { countGroupMembers, type GroupRefitDeps } from './refit-vevavi-groups.js';
 
@@ -8,6 +10,8 @@ export interface PlacedCards {
   /** The groups among these are those that cards may join or leave. */
   nodes: readonly VevaviDocumentNode[];
   cards: readonly VevaviDocumentNode[];
+  /** The cards were moved as one: those of one group stay together, and so do those without any. */
+  areTogether?: boolean;
 }
 
 /**
@@ -15,19 +19,29 @@ export interface PlacedCards {
  * lie, and to their own as long as they can. Joins the change that places the cards or draws the frame, whose delta has to
  * tell of the answered nodes.
  */
-export function groupByPlace(deps: GroupRefitDeps, vevaviId: string, { nodes, cards }: PlacedCards): string[] {
+export function groupByPlace(
+  deps: GroupRefitDeps,
+  vevaviId: string,
+  { nodes, cards, areTogether = false }: PlacedCards,
+): string[] {
   const groups = openGroups(nodes);
   if (groups.length === 0) return [];
   const groupIds = new Set(groups.map(({ id }) => id));
   const measuredSizes = deps.host.measuredVevaviNodeSizes(vevaviId, cards);
-  const changes = cards.flatMap((card) => {
-    const own = card.groupId ?? null;
-    if (!isContentNode(card) || (own && !groupIds.has(own))) return [];
+  const placeOf = (card: VevaviDocumentNode) => {
     const drawn = measuredSizes.get(card.id);
-    const bounds = drawn ? { x: card.x, y: card.y, ...drawn } : memberBounds(card);
+    return drawn ? { x: card.x, y: card.y, ...drawn } : memberBounds(card);
+  };
+  const placed = cards.filter((card) => isContentNode(card) && (!card.groupId || groupIds.has(card.groupId)));
+  const blocks = areTogether
+    ? [...listsByKey(placed.map((card) => [card.groupId || undefined, card])).values()]
+    : placed.map((card) => [card]);
+  const changes = blocks.flatMap((block) => {
+    const own = block[0]!.groupId || null;
+    const bounds = boundsOf(block.map(placeOf));
     const around = groups.filter((group) => liesInFrame(bounds, groupBounds(group))).map(({ id }) => id);
     const groupId = own && around.includes(own) ? own : (around.at(-1) ?? null);
-    return groupId === own ? [] : { nodeId: card.id, groupId, own };
+    return groupId === own ? [] : block.map(({ id }) => ({ nodeId: id, groupId, own }));
   });
   deps.documents.updateNodeGroups(vevaviId, changes);
   const changedIds = new Set(changes.flatMap(({ groupId, own }) => [groupId, own]).filter((id) => id !== null));

@@ -127,12 +127,15 @@ describe('moving', () => {
       ...['a', 'b', 'c'].map((id) => node(id).groupId),
       ...['group', 'other'].map((id) => node(id).data.groupMemberCount),
     ];
+    // What is moved together stays together.
+    move(['a', 310, 100], ['b', 250, 150]);
+    expect(groups()).toEqual(['group', 'group', 'group', 3, 0]);
     const before = stored().nodes;
-    move(['a', 310, 100], ['b', 1_290, 100], ['c', 290, 100]);
+    move(['a', 1_310, 100], ['b', 1_250, 150]);
     const after = stored().nodes;
-    expect(groups()).toEqual([undefined, 'other', 'group', 1, 1]);
+    expect(groups()).toEqual(['other', 'other', 'group', 1, 2]);
     for (const id of ['group', 'other']) expect(node(id).data).toMatchObject(frame);
-    expect(undoReasons()).toHaveLength(1);
+    expect(undoReasons()).toHaveLength(2);
     revisions.restoreLatest(vevaviId, 'undo');
     expect(stored().nodes).toEqual(before);
     revisions.restoreLatest(vevaviId, 'redo');
@@ -140,6 +143,7 @@ describe('moving', () => {
     expect(shown()).toEqual(stored());
 
     // Neither the members of a group that is moved nor what is moved onto it with it.
+    move(['a', 700, 100]);
     move(['group', 50, 0], ['a', 100, 100]);
     expect(groups()).toEqual([undefined, 'other', 'group', 1, 1]);
     move(['c', 2_000, 0]);

@@ -198,7 +198,7 @@ export class VevaviNodeGeometryMutationService {
       moved.map(({ id }) => id),
     );
     const nodes = this.#listGroups(vevaviId).filter(({ id }) => !movedIds.includes(id));
-    return groupByPlace(this.#deps, vevaviId, { nodes, cards });
+    return groupByPlace(this.#deps, vevaviId, { nodes, cards, areTogether: true });
   }
 
   /** Around a frame that the user has drawn, all cards may join or leave the group. */
