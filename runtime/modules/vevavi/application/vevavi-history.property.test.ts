@@ -234,3 +234,37 @@ it('undoes and redoes everything that was seen to change, and pages follow', asy
   ];
   await fc.assert(fc.property(fc.array(step, { maxLength: 25, size: 'max' }), run), { numRuns: 30, examples });
 }, 120_000);
+
+it('leads back over what the agent does for an earlier order, and there again', async () => {
+  // What these write stays when it is undone.
+  const { fill, writePrompt, ...undoable } = changes;
+  const kinds = Object.keys(undoable) as (keyof typeof undoable)[];
+  const step = fc.tuple(fc.boolean(), fc.constantFrom(...kinds), fc.nat(20), fc.nat(20));
+  const work = (steps: [isByAgent: boolean, kind: keyof typeof undoable, first: number, second: number][]) => {
+    const canvas = open();
+    const { revisions, vevaviId, now } = canvas;
+    const seen = () => plain(look(canvas));
+    const start = seen();
+    const [note, card, group] = [canvas.addText('Note'), canvas.addText('Card'), canvas.addText('Member')];
+    canvas.groups.createGroup(vevaviId, { title: 'Group', nodeIds: [card, group] });
+    canvas.relations.connect(vevaviId, [{ source: note, target: card }]);
+    const orderedAt = now();
+    for (const [index, [isByAgent, kind, first, second]] of steps.entries()) {
+      const change = () => undoable[kind](canvas, choose(canvas, first, second, index));
+      try {
+        if (isByAgent) revisions.asAgent(change, orderedAt);
+        else change();
+      } catch (error) {
+        expect((error as Error).message).toMatch(refusals);
+      }
+    }
+    const sights = [seen()];
+    while (revisions.restoreLatest(vevaviId, 'undo').restored) sights.push(seen());
+    expect(sights.pop()).toEqual(start);
+    for (const sight of sights.reverse()) {
+      revisions.restoreLatest(vevaviId, 'redo');
+      expect(seen()).toEqual(sight);
+    }
+  };
+  await fc.assert(fc.property(fc.array(step, { maxLength: 9, size: 'max' }), work), { numRuns: 25 });
+}, 120_000);
