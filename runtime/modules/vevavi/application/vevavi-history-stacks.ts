@@ -89,7 +89,7 @@ export class VevaviHistoryStacks {
     }: RecordedChange,
     change: () => T,
   ): { result: T; isRecorded: boolean } {
-    const { history, createId } = this.#deps;
+    const { history } = this.#deps;
     const { result, difference } = history.watch(vevaviId, change);
     const isRecorded = !isEmptyDifference(difference);
     if (isRecorded) {
@@ -106,7 +106,7 @@ export class VevaviHistoryStacks {
           addedEdgeIds: [...addedEdgeIds, ...difference.addedEdgeIds],
         });
       } else if (!isFirstEntry || !this.#isOfNewCards(vevaviId, difference)) {
-        const id = shared ? createId() : undoneWith;
+        const id = shared ? undefined : undoneWith;
         const step = this.#stepByOrder(vevaviId, difference, orderedAt);
         this.insertRevision(vevaviId, 'undo', { id, reason, ...step, author: isByAgent ? 'agent' : 'user' });
       }
