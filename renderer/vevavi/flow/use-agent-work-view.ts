@@ -27,7 +27,7 @@ export function useAgentWorkView(context: VevaviContext): void {
     const leave = ({ target }: Event) => {
       if (target instanceof Node && context.stage.current?.contains(target)) view.leave();
     };
-    return hear(window, { pointerdown: leave, keydown: leave }, { capture: true });
+    return hear(window, { pointerdown: leave, keydown: leave, drop: leave }, { capture: true });
   }, [context, view]);
 
   useEffect(() => {
