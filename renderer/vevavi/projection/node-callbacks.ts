@@ -12,7 +12,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { storeEntries } from '../direct-generation/store-entries.js';
 import { appearance } from '../flow/fit-cards.js';
 import { moveStart } from '../flow/node-moves.js';
-import { promptElement } from '../flow/stage-elements.js';
+import { nodeElement, promptElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
 
@@ -59,10 +59,10 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
     async onApprovalRespond(answer: ApprovalAnswer) {
       await agent.respondApproval(answer);
       if (answer.decision !== 'deny' || view.getState().selectedNodeIds.join() !== nodeId) return;
-      // Whoever says no goes on in the words that were not sent.
+      // Whoever says no goes on in the words that were not sent, or at the card where a tool asks for none.
       view.update({ promptCalledAt: 'line' });
       const prompt = await appearance(() => promptElement(nodeId));
-      if (!isWritable(document.activeElement)) prompt?.focus({ preventScroll: true });
+      if (!isWritable(document.activeElement)) (prompt ?? nodeElement(nodeId))?.focus({ preventScroll: true });
     },
     onStop: async (runId: string) => void (await agent.cancelRun(runId)),
   };
