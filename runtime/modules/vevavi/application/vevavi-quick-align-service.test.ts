@@ -127,26 +127,20 @@ it('moves what lies on a picture and its captions along with it', () => {
 
   expect(align(named('photo', 'title')).movedNodeIds).toEqual(['caption']);
   expect(align(named('photo', 'below', 'beside')).movedNodeIds).toEqual(['below', 'price', 'beside']);
-  expect(places()).toEqual([
+  const inOrder = [
     [0, 0],
     [30, 40],
     [0, 255],
     [0, 331],
     [0, 434],
     [464, 0],
-  ]);
+  ];
+  expect(places()).toEqual(inOrder);
   // Straight rows with even gaps stay, whatever these are.
   expect(align().movedNodeIds).toEqual([]);
   move(['beside', 520, 30]);
   align();
-  expect(places()).toEqual([
-    [0, 0],
-    [30, 40],
-    [0, 255],
-    [0, 331],
-    [0, 434],
-    [464, 0],
-  ]);
+  expect(places()).toEqual(inOrder);
   // Texts that are named without their pictures are put in line themselves.
   expect(align(named('title', 'price')).movedNodeIds).toEqual(['title']);
 });

@@ -77,7 +77,7 @@ export class VevaviQuickAlignService {
       direction: options.direction ?? 'horizontal',
     };
 
-    // Groups may have pushed cards away as these were placed, so a second click would not find everything in place.
+    // Selected cards may line up otherwise once others have made way, so a second click could move them again.
     const named = options.scope === 'nodes' ? selectedNodeIds.join() : '';
     const tidied = this.#tidied.get(vevaviId);
     if (tidied?.revision === documentRevision && tidied.named === named) return alignment;
