@@ -58,7 +58,10 @@ export function refitVevaviGroups(
     const all = membersOf(group);
     const around = concerned.has(group.id) ? all : all.filter(({ id }) => concerned.has(id));
     const preserveFrame = !(arePlaced && all.every(({ id }) => concerned.has(id)));
-    return fitVevaviGroup(group, all, { around, measuredSizes, preserveFrame }) ?? [];
+    // What agents draw pushes away what it covers.
+    const beside =
+      preserveFrame || isByAgent ? [] : nodes.filter((node) => !isGroup(node) && node.groupId !== group.id);
+    return fitVevaviGroup(group, all, { around, beside, measuredSizes, preserveFrame }) ?? [];
   });
   for (const { nodeId, ...change } of fits) documents.updateNodeDocument(vevaviId, nodeId, change);
 

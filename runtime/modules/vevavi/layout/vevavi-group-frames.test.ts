@@ -37,6 +37,14 @@ describe('the frame of a group', () => {
     });
   });
 
+  it('keeps off the next row when it is drawn anew', () => {
+    const beside = [node('below', 100, 432), node('far right', 640, 100)];
+    expect(fitVevaviGroup(group('g', 0, 0), three, { beside, preserveFrame: false })).toMatchObject({
+      x: 62,
+      data: { width: 576, height: 366 },
+    });
+  });
+
   it('grows with them and never shrinks', () => {
     const stored = { ...group('g', 62, 46), ...frame };
     expect(fitVevaviGroup(stored, three)).toBeUndefined();

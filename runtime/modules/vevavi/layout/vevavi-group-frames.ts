@@ -19,7 +19,7 @@ import {
 const groupPaddingX = 38;
 const groupHeaderHeight = 54;
 const groupPaddingBottom = 38;
-/** What a frame keeps from a card for which it has to grow. */
+/** What a frame keeps from a card for which it has to grow, or where another card lies close by. */
 const leastPadding = 12;
 
 /**
@@ -31,9 +31,16 @@ export function fitVevaviGroup(
   members: readonly VevaviDocumentNode[],
   {
     around = members,
+    beside = [],
     measuredSizes,
     preserveFrame = true,
-  }: { around?: readonly VevaviDocumentNode[]; measuredSizes?: VevaviNodeSizes; preserveFrame?: boolean } = {},
+  }: {
+    around?: readonly VevaviDocumentNode[];
+    /** What a frame that is drawn anew leaves alone where it can. */
+    beside?: readonly VevaviDocumentNode[];
+    measuredSizes?: VevaviNodeSizes;
+    preserveFrame?: boolean;
+  } = {},
 ): VevaviNodeContentChange | undefined {
   const { badge, ...data } = group.data;
   const { x, y, ...size } =
@@ -41,6 +48,7 @@ export function fitVevaviGroup(
       ? frameAround(
           boundsOf(around.map((node) => memberBounds(node, measuredSizes))),
           preserveFrame ? group : undefined,
+          beside.map((node) => cardOf(node, measuredSizes)),
         )
       : { x: group.x, y: group.y };
   const fitted = { ...data, ...size, groupMemberCount: members.length };
@@ -54,18 +62,25 @@ export function fitVevaviGroup(
   return isUnchanged ? undefined : { nodeId: group.id, kind: group.kind, x, y, data: fitted };
 }
 
-function frameAround(cards: Rectangle, preserved: VevaviDocumentNode | undefined): Rectangle {
-  let left = wholeCoordinate(cards.x - groupPaddingX);
+function frameAround(
+  cards: Rectangle,
+  preserved: VevaviDocumentNode | undefined,
+  beside: readonly Rectangle[],
+): Rectangle {
+  const far = { x: cards.x + cards.width, y: cards.y + cards.height };
+  const paddingIn = (padding: number, side: Partial<Rectangle>) =>
+    beside.some((card) => overlapOf(card, { ...cards, ...side }) > 0) ? leastPadding : padding;
+  let left = wholeCoordinate(cards.x - paddingIn(groupPaddingX, { x: cards.x - groupPaddingX, width: groupPaddingX }));
   let top = wholeCoordinate(cards.y - groupHeaderHeight);
-  let right = cards.x + cards.width + groupPaddingX;
-  let bottom = cards.y + cards.height + groupPaddingBottom;
+  let right = far.x + paddingIn(groupPaddingX, { x: far.x, width: groupPaddingX });
+  let bottom = far.y + paddingIn(groupPaddingBottom, { y: far.y, height: groupPaddingBottom });
   if (preserved) {
     const { x, y, data } = preserved;
     const [farX, farY] = [x + (chosenLength(data.width) ?? 0), y + (chosenLength(data.height) ?? 0)];
     left = cards.x < x ? wholeCoordinate(cards.x - leastPadding) : x;
     top = cards.y < y ? top : y;
-    right = cards.x + cards.width > farX ? cards.x + cards.width + leastPadding : farX;
-    bottom = cards.y + cards.height > farY ? cards.y + cards.height + leastPadding : farY;
+    right = far.x > farX ? far.x + leastPadding : farX;
+    bottom = far.y > farY ? far.y + leastPadding : farY;
   }
   const { minWidth, minHeight } = VEVAVI_GROUP_RESIZE_BOUNDS;
   return {
