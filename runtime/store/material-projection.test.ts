@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
+import { overlapOf } from '../modules/vevavi/layout/rectangles.js';
 import { openWiredServices } from './wired-services-fixture.js';
 
 /** A project whose library has pictures, and a canvas without cards. */
@@ -87,9 +88,14 @@ it('places several in one change, a little below one another, or none of them', 
   }
   expect(cards()).toHaveLength(1);
 
-  // Nobody has said where.
+  // For a message, nobody has said where: not upon what the user sees, full as it is.
+  const { position } = cards()[0]!;
+  services.vevaviNodePlacement.see(sessionId, { visibleBounds: { ...position, width: 60, height: 60 }, zoom: 1 });
   await project.projectVersions(sessionId, ids);
-  expect(new Set(cards().map(({ position }) => `${position.x} ${position.y}`)).size).toBe(3);
+  const places = cards().map(({ position: { x, y } }) => ({ x, y, width: 60, height: 60 }));
+  expect(
+    places.filter((place, index) => places.some((other, at) => at < index && overlapOf(place, other) > 0)),
+  ).toEqual([]);
 });
 
 it('places an empty file like any other, and with it what was chosen together', async () => {

@@ -71,11 +71,11 @@ export class MaterialProjectionService {
   }
 
   async projectVersion(sessionId: string, versionId: string, position?: Point): Promise<MaterialProjectionResult> {
-    const [projection] = await this.projectVersions(sessionId, [versionId], position);
+    const [projection] = await this.#project(sessionId, [{ versionId, isByUser: true, position }]);
     return projection!;
   }
 
-  /** All of them in one change of the canvas, or none. */
+  /** All of them in one change of the canvas, or none. Without a position they are for a message, and cover nothing. */
   async projectVersions(
     sessionId: string,
     versionIds: readonly string[],
@@ -87,8 +87,16 @@ export class MaterialProjectionService {
     }
     const placements = versionIds.map((versionId, index) => {
       const shift = index * cascade;
-      return { versionId, isByUser: true, position: position && { x: position.x + shift, y: position.y + shift } };
+      return {
+        versionId,
+        ...(position && { isByUser: true, position: { x: position.x + shift, y: position.y + shift } }),
+      };
     });
+    return this.#project(sessionId, placements);
+  }
+
+  #project(sessionId: string, placements: readonly MaterialPlacement[]): Promise<MaterialProjectionResult[]> {
+    const versionIds = placements.map(({ versionId }) => versionId);
     return this.withFilesToPlace(sessionId, versionIds, () => this.place(sessionId, placements));
   }
 
