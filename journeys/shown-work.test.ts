@@ -52,3 +52,28 @@ test('what the agent makes is seen at once and can be read, also after the proje
   await expect.poll(() => look(user)).toEqual({ cards: 11, seen: 11, letterHeight: 7 });
   expect(application.readTroubles()).toEqual([]);
 });
+
+test('the view stays with whoever has a form open or carries files over the canvas while the agent works', async () => {
+  const application = await openApplication();
+  const user = new User(application);
+  await user.press('auth.signIn');
+  await user.createProject('Ferry');
+  const readView = () => user.page.locator('.react-flow__viewport').getAttribute('style');
+  const rest = () => user.page.waitForTimeout(1_000);
+  await user.draftCard('image', 'a ferry at dawn');
+  const before = await readView();
+  await user.say('Make a board of ideas for the last scene');
+  await user.press('agent.interaction.continue');
+  await user.page.getByText('The board is ready').waitFor();
+  await rest();
+  expect(await readView()).toBe(before);
+
+  await user.page.locator('.react-flow__pane').click({ position: { x: 20, y: 120 } });
+  await user.say('A 30 second film about a baker who opens before dawn.');
+  const session = await user.page.context().newCDPSession(user.page);
+  const data = { items: [], files: [application.home], dragOperationsMask: 1 };
+  await session.send('Input.dispatchDragEvent', { type: 'dragEnter', x: 500, y: 500, data });
+  await user.page.getByText('The film is on the canvas').waitFor();
+  await rest();
+  expect(await readView()).toBe(before);
+});

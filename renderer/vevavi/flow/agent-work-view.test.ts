@@ -5,7 +5,7 @@ import type { AgentWork } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';
 import { bringIntoView, cardsInView } from './fit-cards.js';
 
-const stage = { clientWidth: 1_000, clientHeight: 800 } as HTMLElement;
+const stage = { clientWidth: 1_000, clientHeight: 800, querySelector: () => null } as unknown as HTMLElement;
 const at = (x: number, y: number, width = 200, height = 100): Rectangle => ({ x, y, width, height });
 
 /** A view of these cards that is moved without drawing anything. */

@@ -20,6 +20,9 @@ const fullSize = 1;
 /** The view does not move for less: things are about as easy to read as before. */
 const leastGrowth = 1.2;
 
+/** Whatever one writes, draws or chooses in on the canvas is a form or a menu. */
+const isAnythingOpen = (stage: HTMLElement) => stage.querySelector('form, [role="menu"]') !== null;
+
 /** Keeps in view what the agent makes and puts in order, until the user looks elsewhere or works on the canvas. */
 export class AgentWorkView {
   /** The cards that were there when the agent began. */
@@ -29,7 +32,7 @@ export class AgentWorkView {
   async show(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
     if (!this.#left) this.begin(flow, false);
     this.#others = this.#others.filter((id) => flow.getNode(id) && !work.added.includes(id));
-    if (this.#isWhereItWasLeft(flow)) {
+    if (this.#isWhereItWasLeft(flow) && !isAnythingOpen(stage)) {
       const left = this.#left;
       await this.#follow(flow, stage, work);
       // The user may have taken hold of something meanwhile.

@@ -27,7 +27,8 @@ export function useAgentWorkView(context: VevaviContext): void {
     const leave = ({ target }: Event) => {
       if (target instanceof Node && context.stage.current?.contains(target)) view.leave();
     };
-    return hear(window, { pointerdown: leave, keydown: leave, drop: leave }, { capture: true });
+    // All that one does begins with a press, a key, or something that is carried in from elsewhere.
+    return hear(window, { pointerdown: leave, keydown: leave, dragenter: leave }, { capture: true });
   }, [context, view]);
 
   useEffect(() => {
@@ -54,7 +55,10 @@ export function useAgentWorkView(context: VevaviContext): void {
     if (!next.work) return;
     const { flow } = context;
     const { isNewTask } = next.work;
-    if ((isNewTask || !wasAtWork) && flow) view.begin(flow, isNewTask);
+    const { selectedNodeIds, selectionOrigin } = context.view.getState();
+    // What is selected belongs to a new message. Who only answers meanwhile still has it in the hand.
+    const isHandFree = selectedNodeIds.length === 0 || selectionOrigin === 'agent';
+    if ((isNewTask || (!wasAtWork && isHandFree)) && flow) view.begin(flow, isNewTask);
     const { current } = waiting;
     current.work.push(next.work);
     current.cancel();

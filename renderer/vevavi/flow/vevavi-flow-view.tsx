@@ -174,9 +174,9 @@ function calmControl(control: FlowControl): FlowControl {
     options?: Options,
   ) => {
     if (!options?.duration || prefersReducedMotion()) return move(options && { ...options, duration: 0 });
-    const pointerdown = () => void control.setViewport(control.getViewport());
-    const stop = hear(stageElement(), { pointerdown }, { capture: true });
-    return move(options).finally(stop);
+    const stop = () => void control.setViewport(control.getViewport());
+    const stopHearing = hear(stageElement(), { pointerdown: stop, dragenter: stop }, { capture: true });
+    return move(options).finally(stopHearing);
   };
   return {
     ...control,
