@@ -24,7 +24,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
     nextVevaviNodePosition: (...input) => services.vevaviNodePlacement.next(...input),
     nextVevaviNodePositions: (...input) => services.vevaviNodePlacement.nextForEach(...input),
-    vevaviPlacesAtHand: (...input) => services.vevaviNodePlacement.atHand(...input),
+    vevaviPlacesAtHand: (id, arrangements, hand) => services.vevaviNodePlacement.atHand(id, arrangements, { hand }),
     nextVevaviPlacesTogether: (...input) => services.vevaviNodePlacement.nextTogether(...input),
     vevaviPlaceOfCopies: (...input) => services.vevaviNodePlacement.forCopies(...input),
     nextResultPositions: (...input) => services.vevaviNodePlacement.nextForResults(...input),

@@ -100,16 +100,14 @@ export class VevaviClipboardService {
       knownFiles,
       source: { vevaviId, sessionId: sourceSessionId },
       ...(placement && {
-        chooseOrigin({ x, y, width, height }) {
-          const place = host.vevaviPlaceOfCopies(sessionId, {
-            width,
-            height,
+        chooseOrigin(drawnCards) {
+          return host.vevaviPlaceOfCopies(sessionId, {
+            cards: drawnCards,
             originalIds: isSameVevavi ? fragment.nodes.map(({ sourceNodeId }) => sourceNodeId) : [],
             hand: placement.type === 'point' ? placement.point : undefined,
             isGroup: cards.length < fragment.nodes.length,
             isForMessage: placement.type === 'viewport' && placement.isForMessage,
           });
-          return { x: place.x - x, y: place.y - y };
         },
       }),
     });

@@ -1,5 +1,4 @@
 import type { ArtifactItem, AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
-import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviEdge, VevaviNodeData, VevaviNodeDraft, VevaviRelation } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
 import { promptReferenceToken, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
@@ -16,6 +15,7 @@ import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordin
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 import { relationKey } from '../vevavi/domain/relation-graph.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import type { PlaceOfCopies } from '../vevavi/layout/places-at-hand.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviFileBindingInput } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -45,7 +45,7 @@ export interface PreparedVevaviFragment {
   reason: string;
   fragment: Pick<VevaviFragment, 'nodes' | 'edges'>;
   /** What to add to the positions in the fragment, asked for when nothing else can change the canvas any more. */
-  chooseOrigin: () => Point;
+  chooseOrigin: () => PlaceOfCopies;
   /** Absent when the cards come from outside the workspace. */
   sourceVevaviId?: string;
   /** The files of the copied items, by the id of each. */
@@ -145,7 +145,11 @@ export class VevaviFragmentImportService {
         const ofSeveral = cards.flatMap(({ items = [] }) => (items.length > 1 ? items : []));
         withoutOwnFile.push(...ofSeveral.filter(({ assetRef }) => assetRef));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
-        const regrouped = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes });
+        const regrouped = groupByPlace(this.#deps, vevaviId, {
+          nodes: before.nodes,
+          cards: plan.nodes,
+          hand: origin.hand,
+        });
         const raised = layOnTop(this.#deps.documents, vevaviId, { nodeIds: [...ids.values()] });
         return this.#tell(vevaviId, { cards, regrouped: [...regrouped, ...raised], edges });
       },

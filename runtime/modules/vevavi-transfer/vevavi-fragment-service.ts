@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
+import { COLLAPSED_VEVAVI_GROUP_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import type { Clock } from '../../kernel/clock.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { MaterialLibraryService } from '../artifact-delivery/material-library-service.js';
@@ -9,6 +10,7 @@ import type { SessionRepository } from '../conversation/session-repository.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import { besideAll, farthestCoordinate, wholeCoordinate } from '../vevavi/domain/vevavi-position.js';
+import type { PlaceOfCopies } from '../vevavi/layout/places-at-hand.js';
 import { boundsOf } from '../vevavi/layout/rectangles.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -50,7 +52,7 @@ export interface VevaviFragmentImport {
   /** Where the files lay when the cards were copied. Their project may be gone since. */
   knownFiles?: readonly AssetAccessDescriptor[];
   /** Where the upper left corner goes. Without it, the cards stand beside all others. */
-  chooseOrigin?: (fragmentBounds: Rectangle) => Point;
+  chooseOrigin?: (drawnCards: Rectangle[]) => PlaceOfCopies;
 }
 
 /** Takes copies of cards from a canvas, and puts such copies on one. */
@@ -169,20 +171,29 @@ export class VevaviFragmentService {
     }
   }
 
-  #pasteOrigin(vevaviId: string, { fragment, chooseOrigin }: VevaviFragmentImport): Point {
+  #pasteOrigin(vevaviId: string, { fragment, chooseOrigin }: VevaviFragmentImport): PlaceOfCopies {
     const { documents } = this.#deps;
-    const fragmentBounds = boundsOf(
-      fragment.nodes.map(({ sourceNodeId: id, kind, position, size, data }) => ({
-        ...position,
-        ...(size ?? resolveVevaviNodeSize({ id, kind, data })),
-      })),
-    );
+    const fragmentBounds = boundsOf(fragment.nodes.map(boundsOfCard));
     const isShown = ({ kind }: VevaviDocumentNode) => kind !== 'operation';
-    const origin: Point =
-      chooseOrigin?.(fragmentBounds) ?? besideAll(documents.listActiveDocumentNodes(vevaviId).filter(isShown), 460);
+    const origin: PlaceOfCopies =
+      chooseOrigin?.(asDrawn(fragment.nodes)) ??
+      besideAll(documents.listActiveDocumentNodes(vevaviId).filter(isShown), 460);
     // As one block, so that no card is pushed onto another one at the edge of the canvas.
     const within = (start: number, length: number) =>
       wholeCoordinate(Math.max(-farthestCoordinate, Math.min(farthestCoordinate - length, start)));
     return { ...origin, x: within(origin.x, fragmentBounds.width), y: within(origin.y, fragmentBounds.height) };
   }
+}
+
+const boundsOfCard = ({ sourceNodeId: id, kind, position, size, data }: VevaviFragmentNode): Rectangle => ({
+  ...position,
+  ...(size ?? resolveVevaviNodeSize({ id, kind, data })),
+});
+
+/** What the user sees of the cards: a collapsed group is small and hides its members. */
+function asDrawn(nodes: readonly VevaviFragmentNode[]): Rectangle[] {
+  const collapsedIds = new Set(nodes.flatMap(({ sourceNodeId, data }) => (data.collapsed ? sourceNodeId : [])));
+  return nodes
+    .filter(({ groupSourceNodeId = '' }) => !collapsedIds.has(groupSourceNodeId))
+    .map((node) => ({ ...boundsOfCard(node), ...(node.data.collapsed && COLLAPSED_VEVAVI_GROUP_SIZE) }));
 }

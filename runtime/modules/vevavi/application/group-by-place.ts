@@ -1,3 +1,4 @@
+import type { Point } from '../../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
@@ -12,6 +13,8 @@ export interface PlacedCards {
   cards: readonly VevaviDocumentNode[];
   /** The cards were moved as one: those of one group stay together, and so do those without any. */
   areTogether?: boolean;
+  /** Where the user has put new cards. All of them belong to the group there, or to none. */
+  hand?: Point;
 }
 
 /**
@@ -22,7 +25,7 @@ export interface PlacedCards {
 export function groupByPlace(
   deps: GroupRefitDeps,
   vevaviId: string,
-  { nodes, cards, areTogether = false }: PlacedCards,
+  { nodes, cards, areTogether = false, hand }: PlacedCards,
 ): string[] {
   const groups = openGroups(nodes);
   if (groups.length === 0) return [];
@@ -38,7 +41,7 @@ export function groupByPlace(
     : placed.map((card) => [card]);
   const changes = blocks.flatMap((block) => {
     const own = block[0]!.groupId || null;
-    const bounds = boundsOf(block.map(placeOf));
+    const bounds = hand ? { ...hand, width: 0, height: 0 } : boundsOf(block.map(placeOf));
     const around = groups.filter((group) => liesInFrame(bounds, groupBounds(group))).map(({ id }) => id);
     const groupId = own && around.includes(own) ? own : (around.at(-1) ?? null);
     return groupId === own ? [] : block.map(({ id }) => ({ nodeId: id, groupId, own }));

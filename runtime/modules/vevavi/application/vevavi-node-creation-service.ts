@@ -15,6 +15,7 @@ import { isMaskCard, maskNodeData } from '../../../../shared/vevavi/vevavi-node-
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { assetArrangements } from '../layout/places-at-hand.js';
+import { middleOf } from '../layout/rectangles.js';
 import { estimateVevaviNodeSize, resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -98,6 +99,8 @@ interface VevaviCreation {
   reason: string;
   /** Called inside the transaction: what it records for the nodes is kept or undone together with them. */
   nodes: () => readonly NewVevaviNode[];
+  /** Where the user has put them. */
+  hand?: Point;
   /** What leads to a new node. */
   sourcesOf?: (nodeId: string) => readonly string[];
   /** Given when the nodes have files. */
@@ -147,10 +150,9 @@ export class VevaviNodeCreationService {
     const card = roomFor(kind, data, input.isByUser);
     const masks = this.#deps.documents.findNodeRecords(vevaviId, sourceNodeIds).filter(isMaskCard);
     const besideIds = sourceNodeIds.filter((sourceId) => masks.every(({ id }) => id !== sourceId));
-    const place =
-      input.position && card.isByUser
-        ? this.#placeAtHand(vevaviId, input.position, { data, card, sourceNodeIds })
-        : (input.position ?? host.nextVevaviNodePosition(vevaviId, besideIds, card));
+    const { position } = input;
+    const put = position && card.isByUser ? this.#put(vevaviId, position, { data, card, sourceNodeIds }) : undefined;
+    const place = put?.place ?? position ?? host.nextVevaviNodePosition(vevaviId, besideIds, card);
     const bindFiles = (fileJournal: VevaviFileJournal) => {
       const content = textFileContent(data);
       host.bindInstructionFile({
@@ -166,6 +168,7 @@ export class VevaviNodeCreationService {
       vevaviId,
       reason: host.copy('vevavi.reason.createNode', { kind: host.copy(kindName(kind, data)) }),
       nodes: () => [{ id, kind, ...place, data }],
+      hand: put?.hand,
       sourcesOf: () => sourceNodeIds,
       undoneWith: this.#stepOf(vevaviId, masks[0]),
       // A draft gets its file once it has content.
@@ -175,13 +178,17 @@ export class VevaviNodeCreationService {
   }
 
   /** A text begins where the user points, however close that is to others: it is often the caption of a photo. */
-  #placeAtHand(
+  #put(
     vevaviId: string,
     position: Point,
     { data, card, sourceNodeIds }: { data: VevaviNodeData; card: Size; sourceNodeIds: readonly string[] },
-  ): Point {
-    if (data.draft?.requestedKind === 'text' && sourceNodeIds.length === 0) return position;
-    return this.#deps.host.vevaviPlacesAtHand(vevaviId, [[{ ...card, ...position }]])[0]!;
+  ): { place: Point; hand: Point } {
+    const isAlone = sourceNodeIds.length === 0;
+    if (data.draft?.requestedKind === 'text' && isAlone) return { place: position, hand: position };
+    const cardThere = { ...card, ...position };
+    // A line that is let go of ends in the middle of the new card.
+    const hand = isAlone ? position : middleOf(cardThere);
+    return { place: this.#deps.host.vevaviPlacesAtHand(vevaviId, [[cardThere]], hand)[0]!, hand };
   }
 
   /** The id of the first new node. */
@@ -208,7 +215,7 @@ export class VevaviNodeCreationService {
       : assetArrangements(assets, position);
     const isPlaced = position !== undefined || isMask;
     const places = isPlaced
-      ? host.vevaviPlacesAtHand(vevaviId, arrangements)
+      ? host.vevaviPlacesAtHand(vevaviId, arrangements, position)
       : host.nextVevaviPlacesTogether(vevaviId, arrangements, sourceNodeIds, isForMessage);
     const dataOf = importedNodeData(host);
     const items = new Map<string, ArtifactItem>();
@@ -229,6 +236,7 @@ export class VevaviNodeCreationService {
             data: { ...dataOf(asset.name, item), ...masks[index] },
           };
         }),
+      hand: position,
       sourcesOf: () => sourceNodeIds,
       insertWithFiles: (nodes, fileJournal) => {
         const cards = nodes.map((node) => ({ node, item: items.get(node.id)! }));
@@ -290,6 +298,7 @@ export class VevaviNodeCreationService {
     const { host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const places = this.#placesOf(vevaviId, materials);
+    const [{ position, isByUser }] = materials as [VevaviMaterial];
     const byNode = new Map(materials.map((material) => [material.nodeId, material]));
     this.#commitCreation({
       vevaviId,
@@ -298,6 +307,7 @@ export class VevaviNodeCreationService {
         materials.map(({ nodeId: id, item }, index) => {
           return { id, kind: 'artifact', ...places[index]!, data: materialNodeData(item, host) };
         }),
+      hand: isByUser ? position : undefined,
       sourcesOf: (nodeId) => byNode.get(nodeId)!.sourceNodeIds,
       bindFiles: (fileJournal) => {
         for (const { nodeId, item, sourceNodeIds } of materials) {
@@ -313,7 +323,7 @@ export class VevaviNodeCreationService {
       estimateVevaviNodeSize({ kind: 'artifact', data: materialNodeData(item, host) }),
     );
     const placed = materials.flatMap(({ position }, index) => (position ? { ...position, ...sizes[index]! } : []));
-    if (placed.length === materials.length) return host.vevaviPlacesAtHand(vevaviId, [placed]);
+    if (placed.length === materials.length) return host.vevaviPlacesAtHand(vevaviId, [placed], materials[0]!.position);
     if (materials[0]!.isByUser) {
       const arrangements = assetArrangements(materials.map(({ item }) => item));
       return host.nextVevaviPlacesTogether(vevaviId, arrangements, materials[0]!.sourceNodeIds);
@@ -342,6 +352,7 @@ export class VevaviNodeCreationService {
     vevaviId,
     reason,
     nodes,
+    hand,
     sourcesOf = () => [],
     bindFiles,
     insertWithFiles,
@@ -364,7 +375,7 @@ export class VevaviNodeCreationService {
             documents.insertEdgeIfMissing({ id: createId(), vevaviId, source, target: id });
           }
         }
-        const regrouped = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes });
+        const regrouped = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes, hand });
         bindFiles?.(fileJournal);
         const nodeIds = plan.nodes.map(idOf);
         const raised = layOnTop(documents, vevaviId, { nodeIds });

@@ -195,7 +195,8 @@ it('puts copies at the hand, or beside their originals for who has not moved it 
   const placement = new VevaviNodePlacementService(canvas);
   placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
   const paste = (originalId: string, hand?: Point) => {
-    const copies = { width: 300, height: 100, originalIds: [originalId], hand, isGroup: originalId === 'group' };
+    const cards = [{ x: 0, y: 0, width: 300, height: 100 }];
+    const copies = { cards, originalIds: [originalId], hand, isGroup: originalId === 'group' };
     const { x, y } = placement.forCopies(sessionId, copies);
     return [x, y];
   };
@@ -229,7 +230,7 @@ it('lays what is for a message over nothing, although the view is full', () => {
   const placement = new VevaviNodePlacementService(canvas);
   placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
   const files = [{ x: 0, y: 0, width: 900, height: 600 }];
-  const copies = { width: 900, height: 600, originalIds: ['wall'], isGroup: false };
+  const copies = { cards: files, originalIds: ['wall'], isGroup: false };
   const coverWall = (isForMessage: boolean) =>
     [
       ...placement.nextTogether(sessionId, [files], [], isForMessage),
@@ -281,13 +282,14 @@ it('lays what the user makes from a photo into free room in sight, or else besid
   }
 });
 
-it('lays several files that are dropped on a full group into free room next to it', () => {
+it('lays several files that are dropped on a full group where that has room, and if they stick out of it', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   const group: FixtureNode = { id: 'group', kind: 'group', x: 0, y: 0, data: { width: 400, height: 600 } };
-  addNodes(group, { ...card('a', 50, 80, 450), groupId: 'group' });
+  addNodes(group, { ...card('a', 30, 80, 450), groupId: 'group' });
   const placement = new VevaviNodePlacementService(canvas);
   placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 600, height: 700 }, zoom: 1 });
   const files = [0, 1, 2].map((row) => ({ x: 280, y: 100 + row * 140, width: 100, height: 100 }));
-  const places = placement.atHand(sessionId, [files]);
-  expect(places.every(({ x }) => x >= 400 && x <= 500)).toBe(true);
+  const inRow = [0, 1, 2].map((column) => ({ x: 140 + column * 140, y: 240, width: 100, height: 100 }));
+  const places = placement.atHand(sessionId, [inRow, files]);
+  expect(places.every(({ x }) => x >= 330 && x <= 350)).toBe(true);
 });

@@ -1,12 +1,21 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviSight } from '../../../../shared/contracts/vevavi.js';
+import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { arrivalRowLength } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { firstPlace, wholeCoordinate } from '../domain/vevavi-position.js';
 import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
 import { CanvasInSight, type Wish } from '../layout/canvas-in-sight.js';
 import { type PicturePiece, placeOfPiece } from '../layout/picture-pieces.js';
-import { type Arrangement, freeAtHand, onTopAtHand, type PastedCards, placesAtHand } from '../layout/places-at-hand.js';
+import {
+  type AroundHand,
+  type Arrangement,
+  freeAtHand,
+  onTopAtHand,
+  type PastedCards,
+  type PlaceOfCopies,
+  placesAtHand,
+} from '../layout/places-at-hand.js';
 import {
   behind,
   besideSources,
@@ -16,10 +25,10 @@ import {
   resultsInRow,
   sidesOf,
 } from '../layout/places-in-order.js';
-import { boundsOf, grownBy, movedTo, overlapOf } from '../layout/rectangles.js';
+import { boundsOf, grownBy, middleOf, movedTo, overlapOf } from '../layout/rectangles.js';
 import { resultsBesideFirst } from '../layout/results-beside-first.js';
 import { positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
-import { groupBounds, openGroups, roomInGroup } from '../layout/vevavi-group-frames.js';
+import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import { layoutAxes } from '../layout/vevavi-layout-coordinates.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
@@ -144,42 +153,46 @@ export class VevaviNodePlacementService {
   atHand(
     sessionOrVevaviId: string,
     arrangements: readonly Arrangement[],
-    { isGroup }: Partial<Pick<PastedCards, 'isGroup'>> = {},
+    { hand = middleOf(boundsOf(arrangements[0]!)), isGroup = false }: { hand?: Point; isGroup?: boolean } = {},
   ): Point[] {
     const canvas = this.#open(sessionOrVevaviId);
-    const block = boundsOf(arrangements[0]!);
-    const hand = { x: block.x + block.width / 2, y: block.y + block.height / 2 };
-    const group = isGroup ? undefined : openGroups(canvas.groups).findLast((group) => lies(hand, groupBounds(group)));
+    const groups = isGroup ? [] : openGroups(canvas.groups);
+    const isUnderHand = (frame: Rectangle) => liesInFrame({ ...hand, width: 0, height: 0 }, frame);
+    const frames = groups.map(groupBounds);
     const { view, zoom } = canvas;
-    const around = {
-      taken: canvas.taken(group?.id),
+    const around: AroundHand = {
+      taken: canvas.taken(...groups.map(({ id }) => id)),
       // The user may have looked elsewhere since.
       view: view && lies(hand, grownBy(pixelsBeside / zoom, view)) ? view : undefined,
-      room: group && roomInGroup(group),
+      group: frames.findLast(isUnderHand),
+      besideGroups: frames.filter((frame) => !isUnderHand(frame)),
     };
     const free = freeAtHand(arrangements, around);
-    const close = free || arrangements[0]!.length === 1 ? undefined : canvas.roomAtHand(arrangements, group);
+    const close = free || arrangements.length === 1 ? undefined : canvas.roomAtHand(arrangements, around);
     return (free ?? close ?? onTopAtHand(arrangements, around)).map(inWhole);
   }
 
   /** Copies lie at the hand, too. But who has not moved it from an original wants them beside that. */
   forCopies(
     sessionOrVevaviId: string,
-    { width, height, originalIds, hand, isGroup, isForMessage }: PastedCards,
-  ): Point {
+    { cards, originalIds, hand, isGroup, isForMessage }: PastedCards,
+  ): PlaceOfCopies {
     const canvas = this.#open(sessionOrVevaviId);
+    const block = boundsOf(cards);
     const copied = new Set(originalIds);
     const originals = [
       ...canvas.groups.filter(({ id }) => copied.has(id)).map((group) => ({ id: group.id, ...groupBounds(group) })),
       ...canvas.cards.filter(({ id, groupId = '' }) => copied.has(id) && !copied.has(groupId)),
     ];
     if (hand && !originals.some((original) => lies(hand, original))) {
-      const card = { x: hand.x - width / 2, y: hand.y - height / 2, width, height };
-      return this.atHand(sessionOrVevaviId, [[card]], { isGroup })[0]!;
+      const atHand = movedTo({ x: hand.x - block.width / 2, y: hand.y - block.height / 2 }, cards);
+      const [first] = this.atHand(sessionOrVevaviId, [atHand], { hand, isGroup });
+      return { x: first!.x - cards[0]!.x, y: first!.y - cards[0]!.y, hand };
     }
-    const card = { width, height, isByUser: !isForMessage };
+    const card = { width: block.width, height: block.height, isByUser: !isForMessage };
     const places: Wish['places'] = originals.length > 0 ? sidesOf(originals, card) : [inReadingOrder(canvas.cards)];
-    return placeFor(canvas, { places, card, near: originals });
+    const place = placeFor(canvas, { places, card, near: originals });
+    return { x: place.x - block.x, y: place.y - block.y };
   }
 
   /** Nothing when the card of the first piece is gone. */

@@ -4,7 +4,7 @@ import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { farthestCoordinate } from '../domain/vevavi-position.js';
-import { type Arrangement, fitsInto, isHidden } from './places-at-hand.js';
+import { type AroundHand, type Arrangement, fitsInto, isHidden } from './places-at-hand.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, commonOf, grownBy, movedTo, overlapOf } from './rectangles.js';
 import { nearestFreePosition } from './vevavi-fragment-placement.js';
@@ -86,9 +86,9 @@ export class CanvasInSight {
     return this.view !== undefined && overlapOf(card, this.view) > 0;
   }
 
-  /** All that a new card could cover. A group into which it may come is not in its way, but the members are. */
-  taken(openGroupId?: string): Rectangle[] {
-    return [...this.#drawnCards, ...this.groups.filter(({ id }) => id !== openGroupId).map(groupBounds)];
+  /** All that a new card could cover. Groups into which it may come are not in its way, but the members are. */
+  taken(...openGroupIds: readonly (string | undefined)[]): Rectangle[] {
+    return [...this.#drawnCards, ...this.groups.filter(({ id }) => !openGroupIds.includes(id)).map(groupBounds)];
   }
 
   /**
@@ -140,20 +140,24 @@ export class CanvasInSight {
   }
 
   /**
-   * Free room for cards that come together, in one of their arrangements, no farther from the hand than they are large. It lies
-   * wholly in the group under the hand or outside of all.
+   * Free room for cards that come together, in one of their arrangements, no farther from the hand than they are large.
    */
-  roomAtHand(arrangements: readonly Arrangement[], group?: VevaviDocumentNode): Rectangle[] | undefined {
+  roomAtHand(
+    arrangements: readonly Arrangement[],
+    { taken, besideGroups = [], group }: AroundHand,
+  ): Rectangle[] | undefined {
     if (!this.#sight) return undefined;
-    const taken = [...this.taken(group?.id), ...(group ? groupEdges(group) : [])];
     let nearest: Rectangle[] | undefined;
     let least = Infinity;
     for (const cards of arrangements) {
       const block = boundsOf(cards);
-      const around = grownBy(Math.sqrt(block.width * block.height), block);
-      const visibleBounds = commonOf(this.#sight.visibleBounds, around);
+      const near = grownBy(Math.sqrt(block.width * block.height), block);
+      const visibleBounds = commonOf(
+        this.#sight.visibleBounds,
+        group ? commonOf(near, roomAround(group, block)) : near,
+      );
       if (!fitsInto(visibleBounds, block)) continue;
-      const place = new RoomInSight({ ...this.#sight, visibleBounds }, taken).find([block], {
+      const place = new RoomInSight({ ...this.#sight, visibleBounds }, [...taken, ...besideGroups]).find([block], {
         ...block,
         isByUser: true,
       });
@@ -206,6 +210,16 @@ export class CanvasInSight {
     if (cards.isFree(wished) && frames.isFree(wished)) return place;
     return nearestFreePosition(place, wished, new RectangleGrid(this.taken(), gapOutOfSight), gapOutOfSight);
   }
+}
+
+/** Where cards can lie whose middle is in the frame. */
+function roomAround({ x, y, width, height }: Rectangle, card: Size): Rectangle {
+  return {
+    x: x - card.width / 2,
+    y: y - card.height / 2,
+    width: width + card.width,
+    height: height + card.height,
+  };
 }
 
 /** What belongs to no other card does not lead the view far away: then it is the edge of that. */

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import { type AroundHand, assetArrangements, placesAtHand } from './places-at-hand.js';
-import { boundsOf, overlapOf } from './rectangles.js';
+import { boundsOf, middleOf, overlapOf } from './rectangles.js';
 
 type Box = [x: number, y: number, width: number, height: number];
 const box = ([x, y, width, height]: Box): Rectangle => ({ x, y, width, height });
@@ -14,10 +15,6 @@ const drop = (count: number, hand: Point, around: AroundHand) =>
 const rowsOf = (cards: readonly Rectangle[]) => {
   const tops = [...new Set(cards.map(({ y }) => y))];
   return tops.map((top) => cards.filter(({ y }) => y === top).length);
-};
-const middleOf = (cards: readonly Rectangle[]) => {
-  const { x, y, width, height } = boundsOf(cards);
-  return { x: x + width / 2, y: y + height / 2 };
 };
 
 it.each<[string, count: number, hand: [number, number], taken: Box[], rows: number[], farthest: number]>([
@@ -44,7 +41,7 @@ it.each<[string, count: number, hand: [number, number], taken: Box[], rows: numb
 ])('lays photos %s', (_case, count, [x, y], taken, rows, farthest) => {
   const cards = drop(count, { x, y }, { taken: taken.map(box), view });
   expect(rowsOf(cards)).toEqual(rows);
-  const middle = middleOf(cards);
+  const middle = middleOf(boundsOf(cards));
   expect(Math.hypot(middle.x - x, middle.y - y)).toBeLessThanOrEqual(farthest);
   expect(overlapOf(boundsOf(cards), view)).toBe(boundsOf(cards).width * boundsOf(cards).height);
   for (const other of taken.map(box)) {
@@ -78,26 +75,47 @@ it('lays titles apart that are put in one place on a photo', () => {
   expect(titles.flatMap((one) => titles.filter((other) => other !== one && overlapOf(one, other) > 0))).toEqual([]);
 });
 
-it('lays a title on a photo at the edge of the view and enlarges no group for it', () => {
+it('lays a title where the hand is, at the edge of the view and of its group as well', () => {
   const title = box([880, 380, 220, 44]);
   const photo = box([950, 300, 300, 200]);
-  expect(placesAtHand([[title]], { taken: [photo], view, room: box([300, 200, 1_000, 400]) })).toEqual([title]);
-  const [inGroup] = placesAtHand([[title]], { taken: [photo], view, room: box([938, 250, 324, 260]) });
-  expect(inGroup).toEqual({ ...title, x: 938 });
+  for (const group of [box([300, 200, 1_000, 400]), box([938, 250, 324, 260]), box([700, 0, 300, 403])]) {
+    expect(placesAtHand([[title]], { taken: [photo], view, group })).toEqual([title]);
+  }
 });
 
 it('keeps more than anybody can see at once together around the hand', () => {
-  const middle = middleOf(drop(100, { x: 500, y: 400 }, { taken: [box([300, 300, 300, 200])], view }));
+  const middle = middleOf(boundsOf(drop(100, { x: 500, y: 400 }, { taken: [box([300, 300, 300, 200])], view })));
   expect(Math.hypot(middle.x - 500, middle.y - 400)).toBeLessThan(1_000);
 });
 
-it('lays photos into the group under the hand as far as they fit', () => {
-  const room = box([112, 154, 576, 144]);
-  const isInside = (count: number, hand: Point) => {
-    const block = boundsOf(drop(count, hand, { taken: [box([138, 154, 165, 110])], view, room }));
-    return overlapOf(block, room) === block.width * block.height;
-  };
-  expect(isInside(1, { x: 680, y: 290 })).toBe(true);
-  expect(isInside(1, { x: 220, y: 209 })).toBe(true);
-  expect(isInside(4, { x: 400, y: 209 })).toBe(false);
+it('gives way to what lies in the group under the hand only within that', () => {
+  const group = box([100, 100, 600, 210]);
+  const member = box([138, 154, 165, 110]);
+  const middles = (count: number, hand: Point) =>
+    middleOf(boundsOf(drop(count, hand, { taken: [member], view, group })));
+  expect(middles(1, { x: 680.5, y: 290 })).toEqual({ x: 680.5, y: 290 });
+  for (const [count, x, y] of [
+    [1, 220, 300],
+    [3, 400, 300],
+    [5, 220, 209],
+  ] as const) {
+    expect(liesInFrame({ ...middles(count, { x, y }), width: 0, height: 0 }, group)).toBe(true);
+  }
 });
+
+it.each([
+  ['below', 3, { x: 500, y: 330 }, [0, 500, 1_000, 200]],
+  ['in one row below where the view ends', 5, { x: 500, y: 540 }, [0, 550, 1_000, 60]],
+  ['beside', 3, { x: 740, y: 200 }, [720, 0, 280, 800]],
+] as const)(
+  'lays photos %s a group rather than upon it when the hand is there',
+  (_case, count, hand, [x, y, width, height]) => {
+    const group = box([300, 0, 400, y < 550 ? 300 : 450]);
+    const cards = drop(count, hand, {
+      taken: [box([x, y, width, height])],
+      view: box([0, 0, 1_100, 700]),
+      besideGroups: [group],
+    });
+    expect(overlapOf(boundsOf(cards), group)).toBe(0);
+  },
+);

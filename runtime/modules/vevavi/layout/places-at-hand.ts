@@ -1,4 +1,5 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
+import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import { titleRoom } from '../../../../shared/vevavi/room-in-sight.js';
 import {
   arrivalRowLength,
@@ -6,7 +7,7 @@ import {
   type VevaviAssetSize,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, commonOf, overlapOf } from './rectangles.js';
+import { boundsOf, overlapOf } from './rectangles.js';
 
 /** Cards that come together, in one of the ways in which they can lie around the hand. */
 export type Arrangement = readonly Rectangle[];
@@ -23,16 +24,25 @@ export function assetArrangements(assets: readonly VevaviAssetSize[], hand: Poin
 }
 
 export interface AroundHand {
-  /** All that can be seen, but for the frame of the group under the hand. */
+  /** All that can be seen, but for the frames of open groups. */
   taken: readonly Rectangle[];
   /** Where the user sees cards, if anybody knows. */
   view?: Rectangle;
-  /** The room in the open group that takes in what is put there. */
-  room?: Rectangle;
+  /** The frame of the open group that takes in what is put there. Cards may stick out of it. */
+  group?: Rectangle;
+  /** The frames of groups beside the hand, which take in nothing. */
+  besideGroups?: readonly Rectangle[];
 }
 
-/** Copies that come as one block. */
-export interface PastedCards extends Size {
+/** What to add to the places of copied cards, and the hand if it has put them there. */
+export interface PlaceOfCopies extends Point {
+  hand?: Point;
+}
+
+/** Copies that lie to one another as their originals do. */
+export interface PastedCards {
+  /** Where they lie there, and how large they are drawn. */
+  cards: Arrangement;
   /** What was copied, as far as it is on this canvas. */
   originalIds: readonly string[];
   hand?: Point;
@@ -59,8 +69,9 @@ export function placesAtHand(arrangements: readonly Arrangement[], around: Aroun
 
 export function freeAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] | undefined {
   const others = new RectangleGrid(around.taken);
-  const isRight = (card: Rectangle) => others.isFree(titleRoom(card));
-  return nearest(arrangements, { area: areaFor(arrangements, around), reach: half, isRight });
+  const groups = new RectangleGrid(around.besideGroups);
+  const isRight = (card: Rectangle) => others.isFree(titleRoom(card)) && groups.isFree(card);
+  return nearest(arrangements, { ...limitsFor(arrangements, around), reach: half, isRight });
 }
 
 export function onTopAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] {
@@ -69,18 +80,28 @@ export function onTopAtHand(arrangements: readonly Arrangement[], around: Around
     others.overlapping(card).every((other) => !isHidden(overlapOf(other, card), other));
   const isClearOfSmaller = (card: Rectangle) =>
     others.overlapping(titleRoom(card)).every((other) => other.width * other.height > card.width * card.height);
-  const area = areaFor(arrangements, around);
-  const near = (reach: Reach, isRight: (card: Rectangle) => boolean) => nearest(arrangements, { area, reach, isRight });
-  return (
-    near(none, hidesNone) ?? near(besideLowCards, isClearOfSmaller) ?? near(half, hidesNone) ?? near(none, () => true)!
-  );
+  const groups = new RectangleGrid(around.besideGroups);
+  const limits = limitsFor(arrangements, around);
+  const near = (reach: Reach, isRight: (card: Rectangle) => boolean) =>
+    nearest(arrangements, { ...limits, reach, isRight });
+  const onTop = (isBeside: (card: Rectangle) => boolean) =>
+    near(none, (card) => isBeside(card) && hidesNone(card)) ??
+    near(besideLowCards, (card) => isBeside(card) && isClearOfSmaller(card)) ??
+    near(half, (card) => isBeside(card) && hidesNone(card)) ??
+    near(half, isBeside);
+  return onTop((card) => groups.isFree(card)) ?? onTop(() => true)!;
+}
+
+interface Limits {
+  area?: Rectangle;
+  group?: Rectangle;
 }
 
 /** One card lies at the hand in its group, even where that ends beyond the view. Several have to be seen. */
-function areaFor(arrangements: readonly Arrangement[], { view, room }: AroundHand): Rectangle | undefined {
-  const isOne = arrangements[0]!.length === 1;
-  const areas = [room && view && !isOne ? commonOf(room, view) : room, view];
-  return areas.find((area) => area && arrangements.some((cards) => fitsInto(area, boundsOf(cards))));
+function limitsFor(arrangements: readonly Arrangement[], { view, group }: AroundHand): Limits {
+  const isLarger = view && !arrangements.some((cards) => fitsInto(view, boundsOf(cards)));
+  const isOneInGroup = group && arrangements[0]!.length === 1;
+  return { area: isLarger || isOneInGroup ? undefined : view, group };
 }
 
 /** How far cards of this length may move to each side. */
@@ -100,7 +121,7 @@ const steps = Array.from({ length: 17 * 17 }, (_, at) => ({
 
 function nearest(
   arrangements: readonly Arrangement[],
-  { area, reach, isRight }: { area?: Rectangle; reach: Reach; isRight: (card: Rectangle) => boolean },
+  { area, group, reach, isRight }: Limits & { reach: Reach; isRight: (card: Rectangle) => boolean },
 ): Rectangle[] | undefined {
   let best: Rectangle[] | undefined;
   let least = Infinity;
@@ -114,6 +135,9 @@ function nearest(
       const place = within({ x: start.x + step.x * reachX, y: start.y + step.y * reachY });
       const way = Math.hypot(place.x - block.x, place.y - block.y) + (cards === arrangements[0] ? 0 : worthAnother);
       if (way >= least) continue;
+      // They give way only within their group.
+      const isMoved = step.x !== 0 || step.y !== 0;
+      if (group && isMoved && !liesInFrame({ ...block, ...place }, group)) continue;
       const moved = (card: Rectangle) => ({ ...card, x: card.x - block.x + place.x, y: card.y - block.y + place.y });
       if (!cards.every((card) => isRight(moved(card)))) continue;
       best = cards.map(moved);

@@ -6,6 +6,8 @@ export { boundsOf, grownBy };
 /** How much rectangles that touch may seem to overlap, when pixels have fractions. */
 const roundingError = 1e-6;
 
+export const middleOf = ({ x, y, width, height }: Rectangle): Point => ({ x: x + width / 2, y: y + height / 2 });
+
 /** The area that both cover: 0 when they only touch. */
 export function overlapOf(one: Rectangle, other: Rectangle): number {
   const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);

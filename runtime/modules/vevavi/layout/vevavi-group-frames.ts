@@ -179,17 +179,6 @@ export function openGroups(nodes: readonly VevaviDocumentNode[]): VevaviDocument
     .sort((one, other) => layer(one) - layer(other) || one.x + one.y - other.x - other.y);
 }
 
-/** Where members can lie in the frame, below its name. */
-export function roomInGroup(group: VevaviDocumentNode): Rectangle {
-  const { x, y, width, height } = groupBounds(group);
-  return {
-    x: x + leastPadding,
-    y: y + groupHeaderHeight,
-    width: width - 2 * leastPadding,
-    height: height - groupHeaderHeight - leastPadding,
-  };
-}
-
 /** What a card beside others covers that lies neither wholly in the group nor beside it: of a collapsed one, all. */
 export function groupEdges(group: VevaviDocumentNode): Rectangle[] {
   const frame = groupBounds(group);

@@ -7,7 +7,7 @@ import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
-import type { Arrangement, PastedCards } from '../layout/places-at-hand.js';
+import type { Arrangement, PastedCards, PlaceOfCopies } from '../layout/places-at-hand.js';
 import type { VevaviNodeContent, VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviFileJournal } from './vevavi-file-binding.js';
 
@@ -45,8 +45,11 @@ export interface VevaviHost {
   nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[], card?: NewCard): Point;
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
-  /** Finds places for cards that the user puts there, given as they can lie around the hand, the usual way first. */
-  vevaviPlacesAtHand(vevaviId: string, arrangements: readonly Arrangement[]): Point[];
+  /**
+   * Finds places for cards that the user puts there, given as they can lie around the hand, the usual way first. That is in
+   * the middle of them unless it is given.
+   */
+  vevaviPlacesAtHand(vevaviId: string, arrangements: readonly Arrangement[], hand?: Point): Point[];
   /** Finds places for cards that the user brings without pointing anywhere. */
   nextVevaviPlacesTogether(
     vevaviId: string,
@@ -54,7 +57,7 @@ export interface VevaviHost {
     sourceNodeIds?: readonly string[],
     isForMessage?: boolean,
   ): Point[];
-  vevaviPlaceOfCopies(vevaviId: string, copies: PastedCards): Point;
+  vevaviPlaceOfCopies(vevaviId: string, copies: PastedCards): PlaceOfCopies;
 
   /** Finds places for results of one work, which lie side by side. The first of them may have a card already. */
   nextResultPositions(vevaviId: string, sizes: readonly Size[], origin: ResultOrigin): Point[];
