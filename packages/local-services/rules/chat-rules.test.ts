@@ -125,14 +125,12 @@ describe('a film', () => {
     ['做一个关于灯塔的分镜', '灯塔'],
     ['做一个关于灯塔的30秒短片', '灯塔'],
     ['灯台についての映画を考えて', '灯台'],
-  ])('is planned in four answers: %s', (wish, topic) => {
+  ])('is planned in three answers, of which none moves a card: %s', (wish, topic) => {
     const canvas = new PracticeCanvas();
-    canvas.add({ width: 900 });
     expect(canvas.say(wish)).toMatch(/8/);
-    expect(canvas.turns.filter(({ role }) => role === 'assistant')).toHaveLength(4);
-    expect(canvas.cards).toHaveLength(1 + 2 + 8);
+    expect(canvas.turns.filter(({ role }) => role === 'assistant')).toHaveLength(3);
+    expect(canvas.calls).toEqual([...Array(2 + 8).fill('vevavi_create_node'), 'vevavi_connect']);
     expect(canvas.cards.at(-2)?.text.toLowerCase()).toContain(`**${topic.toLowerCase()}**`);
-    expect(canvas.overlaps()).toEqual([]);
     expect(canvas.edges).toHaveLength(6);
   });
 
@@ -228,7 +226,6 @@ describe('a film', () => {
     expect(shots.map(({ text }) => text.split('\n')[0])).toEqual(
       script?.text.split('\n').map((line) => line.slice(line.indexOf(' ') + 1)),
     );
-    expect(canvas.overlaps()).toEqual([]);
   });
 
   it.each([

@@ -1,9 +1,8 @@
 import type { ChatPart } from '../service-script.js';
-import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
 import { goalIn, secondsIn, shotsIn } from './goal.js';
 import type { Language } from './languages/english.js';
-import { type Frame, inLines, linesOf, type PlacedCard, placedFrom } from './lay-out-cards.js';
+import { linesOf } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
@@ -22,14 +21,10 @@ const usualLengths = [4, 3, 4, 3, 4, 3, 4, 4, 3, 4, 3, 4];
 /** How long a film of so few shots can be. */
 const shortest = 16;
 const longest = 120;
-/** What the canvas keeps between new cards of a row: those that stand there already need not move. */
-const gapInRow = 64;
-/** The last row, with look and script, is as high as the script needs, which has a line for each shot. */
-const leastHeight = 224;
-const margins = 32;
-const scriptLine = 20;
+/** The width of three shots: with the look beside it, the script fills a row like theirs. */
+const scriptWidth = 788;
 
-/** Shots, look and script of a short film: all cards at once, then their places at once. */
+/** Shots, look and script of a short film: all cards at once, where they stay, then the lines between them. */
 export function planFilm(task: Task): ChatPart[] {
   const { language } = task;
   const { film } = language;
@@ -43,34 +38,32 @@ export function planFilm(task: Task): ChatPart[] {
   if (made.length === 0) return [{ text: wanted.map(({ title, text }) => `**${title}**\n\n${text}`).join('\n\n') }];
 
   const ids = wanted.flatMap(({ title }) => made.find((card) => card.title === title)?.nodeId ?? []);
-  const isArranged = resultsOf(task, tools.move).length > 0;
-  const { cards, others, nextPage } = readCanvas(task, ids);
-  if (!isArranged && nextPage !== undefined) {
-    const reading = callTool(task, tools.inspect, { cursor: nextPage });
-    if (reading) return reading;
-  }
-  const arrangement = isArranged
-    ? []
-    : arrange(
-        task,
-        ids.flatMap((id) => cards.find((card) => card.id === id) ?? []),
-        others,
-      );
-  if (arrangement.length > 0) return arrangement;
+  const rows = linesOf(ids.slice(0, shots.length), shotsInRow);
+  const relations = rows.flatMap((row) => row.slice(1).map((target, index) => ({ source: row[index], target })));
+  const isConnected = relations.length === 0 || resultsOf(task, tools.connect).length > 0;
+  const connection = isConnected ? undefined : callTool(task, tools.connect, { relations });
+  if (connection) return connection;
   return [{ text: film.done(shots.length, sum(shots.map(([, , , seconds]) => seconds))) }];
 }
 
-function cardsOf(topic: string, shots: readonly Shot[], language: Language): CardText[] {
+interface FilmCard extends CardText {
+  row: number;
+  width?: number;
+}
+
+function cardsOf(topic: string, shots: readonly Shot[], language: Language): FilmCard[] {
   const { film } = language;
   const unit = blankIn(language) ? 's' : '秒';
   const script = shots.map(([, seen], index) => `${index + 1}. ${seen}`).join('\n');
+  const lastRow = Math.ceil(shots.length / shotsInRow) + 1;
   return [
     ...shots.map(([title, seen, made, seconds], index) => ({
       title: `${index + 1} · ${title}`,
       text: `${seen}\n\n*${made} · ${seconds} ${unit}*`,
+      row: Math.ceil((index + 1) / shotsInRow),
     })),
-    { title: film.look, text: film.lookText(capitalized(topic)) },
-    { title: film.script, text: script },
+    { title: film.look, text: film.lookText(capitalized(topic)), row: lastRow },
+    { title: film.script, text: script, row: lastRow, width: scriptWidth },
   ];
 }
 
@@ -131,27 +124,6 @@ function lengthsOf(shots: readonly number[], seconds = 0): number[] {
   if (seconds < shortest || seconds > longest) return lengths;
   const ends = lengths.map((_, index) => Math.round((sum(lengths.slice(0, index + 1)) * seconds) / sum(lengths)));
   return ends.map((end, index) => end - (ends[index - 1] ?? 0));
-}
-
-function arrange(task: Task, cards: readonly PlacedCard[], others: readonly Frame[]): ChatPart[] {
-  const shots = cards.slice(0, -2);
-  const [look, script] = cards.slice(-2);
-  if (!look || !script) return [];
-  const height = Math.max(leastHeight, margins + shots.length * scriptLine);
-  const width = (shotsInRow - 1) * (look.width + gapInRow) - gapInRow;
-  const rows = linesOf(shots, shotsInRow);
-  const texts = [look, { ...script, width }].map((card) => ({ ...card, height }));
-  const places = placedFrom(cards.slice(0, 1), others, inLines('x', [...rows, texts], gapInRow));
-  const relations = rows.flatMap((row) =>
-    row.slice(1).map(({ id }, index) => ({ source: row[index]?.id, target: id })),
-  );
-  return callsOf([
-    callTool(task, tools.resize, { nodeId: look.id, width: look.width, height }),
-    callTool(task, tools.resize, { nodeId: script.id, width, height }),
-    relations.length > 0 ? callTool(task, tools.connect, { relations }) : undefined,
-    // Last, because the film counts as planned once its cards have their places.
-    callTool(task, tools.move, { positions: places.map(({ id, x, y }) => ({ nodeId: id, x, y })) }),
-  ]);
 }
 
 const callsOf = (calls: readonly (ChatPart[] | undefined)[]): ChatPart[] => calls.flatMap((call) => call ?? []);

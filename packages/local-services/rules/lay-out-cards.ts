@@ -70,7 +70,7 @@ export function inReadingOrder<Card extends Frame>(cards: readonly Card[]): Card
     .map(({ card }) => card);
 }
 
-export function placedFrom(cards: readonly Frame[], others: readonly Frame[], whole: Block): PlacedCard[] {
+function placedFrom(cards: readonly Frame[], others: readonly Frame[], whole: Block): PlacedCard[] {
   const corner = cornerFor(cards, others, whole);
   return whole.cards.map((card) => ({ ...card, x: Math.round(corner.x + card.x), y: Math.round(corner.y + card.y) }));
 }
@@ -141,11 +141,11 @@ function blockOf(family: readonly PlacedCard[], relations: readonly Relation[], 
   return inLine('x', blocks, wideGap, isForked);
 }
 
-export const linesOf = (cards: readonly PlacedCard[], length: number): PlacedCard[][] =>
+export const linesOf = <Card>(cards: readonly Card[], length: number): Card[][] =>
   cards.flatMap((_, index) => (index % length === 0 ? [cards.slice(index, index + length)] : []));
 
 /** The cards of a line follow each other along the axis, those of a group together, and the lines stand side by side. */
-export function inLines(axis: Axis, lines: PlacedCard[][], space = gap): Block {
+function inLines(axis: Axis, lines: PlacedCard[][], space = gap): Block {
   const single = (card: PlacedCard): Block => ({ ...card, cards: [{ ...card, x: 0, y: 0 }] });
   const groups = lines.map((line) => groupsBy(line, ({ groupId }) => groupId));
   const blocks = groups.map((line) => line.map((cards) => inLine(axis, cards.map(single), space)));

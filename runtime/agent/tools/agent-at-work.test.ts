@@ -9,6 +9,7 @@ import {
   SessionManager,
 } from '../../../packages/agent-loop/index.js';
 import type { ChatPart } from '../../../packages/local-services/index.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import { openTestGateway } from '../../gateway/gateway-fixture.js';
 import { createPiGatewayStreamSimple } from '../../gateway/pi-gateway-stream.js';
 import { createTovinModelDefinition } from '../../gateway/tovin-models.js';
@@ -81,7 +82,13 @@ it('connects and arranges the shots of a film', async () => {
   const shots = cards().filter(({ data }) => /^\d/.test(data.title));
   const ids = shots.map(({ id }) => id);
   expect(ids.map((id) => card(id).sources)).toEqual([[], [ids[0]], [ids[1]], [ids[2]], []]);
-  expect(shots[4]!.position).toMatchObject({ x: shots[0]!.position.x });
+  const [{ x, y }, ...others] = cards().map(({ position }) => position) as [Point, ...Point[]];
+  const column = (number: number) => x + number * 284;
+  expect(others.map((place) => place.x)).toEqual([column(1), column(2), column(3), x, x, column(1)]);
+  expect(others.slice(0, 3).map((place) => place.y)).toEqual([y, y, y]);
+  // The script has room for each of its lines, so that nothing has to be enlarged or moved afterwards.
+  expect(cards().at(-1)!.data).toMatchObject({ width: 788, height: 24 + 5 * 20 });
+  expect(steps().map(({ toolName }) => toolName)).toEqual([...Array(7).fill('vevavi_create_node'), 'vevavi_connect']);
   expect(new Set(steps().map(({ status }) => status))).toEqual(new Set(['completed']));
 });
 

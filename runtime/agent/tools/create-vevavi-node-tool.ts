@@ -4,6 +4,7 @@ import { cutText } from '../../../platform/file-names.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
+import { VEVAVI_TEXT_RESIZE_BOUNDS } from '../../../shared/contracts/vevavi-card-sizes.js';
 import { draftSettings } from '../../../shared/generation/draft-settings.js';
 import { cardFrame } from './card-frame.js';
 import { resolutions } from './confirmed-generation-settings.js';
@@ -11,7 +12,7 @@ import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.j
 import { draftPrompt } from './draft-prompt.js';
 import { assertCurrentRunGenerationChoice, confirmedGenerationSettings } from './generation-execution-policy.js';
 import type { PiRunContext } from './pi-run-context.js';
-import { placesInTurn } from './places-in-turn.js';
+import { noteContent, placesInTurn } from './places-in-turn.js';
 import { vevaviMutation } from './vevavi-tool-steps.js';
 
 const toolName = 'vevavi_create_node';
@@ -46,6 +47,20 @@ const parameters = closedObject({
   ),
   generation: Type.Optional(draftGeneration),
   sourceNodeIds: Type.Optional(listOf(Type.String({ minLength: 1 }), 0, 100)),
+  width: Type.Optional(
+    Type.Integer({
+      minimum: 220,
+      maximum: VEVAVI_TEXT_RESIZE_BOUNDS.maxWidth,
+      description: 'Width of a text note, which is then as high as its text.',
+    }),
+  ),
+  row: Type.Optional(
+    Type.Integer({
+      minimum: 1,
+      maximum: 100,
+      description: 'The row in which it stands among Nodes without sources that are created in the same turn.',
+    }),
+  ),
 });
 
 type NewNode = Static<typeof parameters> & { position?: Point };
@@ -139,11 +154,13 @@ function createNote(
 ): AgentToolResult {
   const { services, sessionId, runId } = context;
   const title = args.title?.trim() || titleOf(text) || services.workspaceCopy('vevavi.textNodeTitle');
-  return vevaviMutation(context, { toolCallId, toolName, input: { title, text, sourceNodeIds } }, () => {
+  const { width } = args;
+  const input = { title, text, ...(width !== undefined && { width }), sourceNodeIds };
+  return vevaviMutation(context, { toolCallId, toolName, input }, () => {
     const nodeId = services.vevaviNodeCreations.addNodeWithSources({
       sessionOrVevaviId: sessionId,
       kind: 'instruction',
-      data: { eyebrow: 'NODE FILE', title, description: text },
+      data: { eyebrow: 'NODE FILE', title, ...noteContent(text, width) },
       sourceNodeIds,
       position: args.position,
       agentRunId: runId,

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { SessionManager } from '../../../packages/agent-loop/index.js';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
+import { overlapOf } from '../../modules/vevavi/layout/rectangles.js';
+import { estimateVevaviNodeSize } from '../../modules/vevavi/layout/vevavi-node-size.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { KnownCards } from './known-cards.js';
 import { createVevaviTools } from './vevavi-tools.js';
@@ -200,6 +202,45 @@ it('leaves cards where the user has just put them, and names their places', asyn
   hear();
   await call('vevavi_move_nodes', { positions: [positions[0]] });
   expect(card(nodeId).position).toEqual({ x: 100, y: 500 });
+});
+
+it('covers nothing that the user has put there since the agent last heard of the canvas', async () => {
+  const { call, card, move, hear, services, sessionId } = openConversation();
+  const make = async (text: string) => (await call('vevavi_create_node', { text })).nodeId as string;
+  const [photo, title, script] = [await make('Photo'), await make('Title'), await make('Script')];
+  hear();
+  const add = (x: number, y: number) =>
+    services.vevaviNodeCreations.addNode({
+      sessionOrVevaviId: sessionId,
+      kind: 'instruction',
+      data: { title: 'Mine', description: 'Mine' },
+      position: { x, y },
+    });
+  const isClear = (nodeId: string, other: string) => overlapOf(frameOf(nodeId), frameOf(other)) === 0;
+  const frameOf = (id: string) => {
+    const { position, data } = card(id);
+    return { ...position, ...estimateVevaviNodeSize({ kind: 'instruction', data }) };
+  };
+  const note = add(1_000, 1_000);
+  move(photo, 3_000);
+  const positions = [
+    { nodeId: title, x: 3_010, y: 10 },
+    { nodeId: script, x: 900, y: 1_010 },
+  ];
+  const { placedElsewhere } = await call('vevavi_move_nodes', { positions });
+  expect(placedElsewhere).toEqual([title, script].map((nodeId) => ({ nodeId, ...card(nodeId).position })));
+  expect([isClear(title, photo), isClear(script, note)]).toEqual([true, true]);
+
+  // What it knows, it may cover.
+  hear();
+  expect((await call('vevavi_move_nodes', { positions })).placedElsewhere).toBeUndefined();
+  expect(card(title).position).toEqual({ x: 3_010, y: 10 });
+
+  const { x, y } = card(script).position;
+  const late = add(x + 400, y);
+  const grown = await call('vevavi_resize_node', { nodeId: script, width: 788, height: 224 });
+  expect(grown).toMatchObject({ width: 788, placedElsewhere: [{ nodeId: script, ...card(script).position }] });
+  expect(isClear(script, late)).toBe(true);
 });
 
 it('does the rest of a call without the cards that the user has just deleted, and restores none', async () => {

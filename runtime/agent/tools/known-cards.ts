@@ -1,6 +1,7 @@
 import { relative } from 'node:path';
 import type { SessionManager } from '../../../packages/agent-loop/index.js';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import type { VevaviDocumentNode } from '../../modules/vevavi/domain/vevavi-document.js';
@@ -318,6 +319,18 @@ export class KnownCards {
     });
   }
 
+  /** Tells which of these cards stand where the agent does not know of them. */
+  findPlacedByOthers(nodes: readonly VevaviDocumentNode[]): ReadonlySet<string> {
+    const heard = this.#heard;
+    if (!heard) return new Set();
+    const isKnownThere = (node: VevaviDocumentNode) => {
+      const known = heard.get(node.id);
+      const looks = looksOf(node);
+      return known !== undefined && isAtSamePlace(known, looks) && hasSameSize(known, looks);
+    };
+    return new Set(nodes.flatMap((node) => (isKnownThere(node) ? [] : node.id)));
+  }
+
   #findFolder(): string | undefined {
     try {
       return this.#services.vevaviWorkspacePersistence.get(this.#vevaviId)?.directory;
@@ -417,10 +430,14 @@ export class KnownCards {
   }
 }
 
-function cardOf(node: VevaviDocumentNode, sources: string[]): KnownCard {
-  const { title = '', description = '', width, height } = node.data;
+function looksOf({ x, y, data: { title = '', width, height } }: VevaviDocumentNode) {
   const size = width && height ? `${width} × ${height}` : 'its own';
-  const looks = { title, x: Math.round(node.x), y: Math.round(node.y), size };
+  return { title, x: Math.round(x), y: Math.round(y), size };
+}
+
+function cardOf(node: VevaviDocumentNode, sources: string[]): KnownCard {
+  const { description = '' } = node.data;
+  const looks = looksOf(node);
   const draft = draftOf(node);
   if (draft) {
     const { prompt = '', generation } = draft;
@@ -444,9 +461,10 @@ const groupOf = ({ data }: VevaviDocumentNode, members: string[]): KnownCard => 
   members,
 });
 
-const isAtSamePlace = (one: KnownCard, other: KnownCard) => one.x === other.x && one.y === other.y;
+const isAtSamePlace = (one: Point, other: Point) => one.x === other.x && one.y === other.y;
 
-const hasSameSize = ({ size: one }: KnownCard, { size: other }: KnownCard) => !one || !other || one === other;
+const hasSameSize = ({ size: one }: Pick<KnownCard, 'size'>, { size: other }: Pick<KnownCard, 'size'>) =>
+  !one || !other || one === other;
 
 const hasSameSources = ({ sources: one }: KnownCard, { sources: other }: KnownCard) =>
   !one || !other || one.join() === other.join();

@@ -7,6 +7,7 @@ import { VEVAVI_GROUP_RESIZE_BOUNDS, VEVAVI_TEXT_RESIZE_BOUNDS } from '../../../
 import type { PlacedElsewhere } from '../../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
 import { refineVevaviLayout } from '../../modules/vevavi/layout/vevavi-layout-refinement.js';
 import { unseenText } from '../../modules/vevavi/layout/vevavi-node-size.js';
+import { besideWhatCame } from './beside-what-came.js';
 import { canvasChangeTool } from './canvas-change-tools.js';
 import { overlapsOf } from './card-frame.js';
 import { closedObject, listOf, oneOf } from './define-tool.js';
@@ -78,13 +79,17 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
         height: length('Height'),
       }),
       change(args) {
+        const find = () => services.vevaviDocuments.findActiveDocumentNode(vevaviId, args.nodeId);
+        const { x = 0, y = 0 } = find() ?? {};
+        const aside = besideWhatCame(context, [{ x, y, ...args }]);
         const resized = services.vevaviNodeGeometryMutations.resize({
           sessionOrVevaviId: sessionId,
           isByAgent: true,
+          position: aside[0],
           ...args,
         });
-        const node = services.vevaviDocuments.findActiveDocumentNode(vevaviId, args.nodeId);
-        return { ...resized, ...(node && unseenText(node)) };
+        const node = find();
+        return { ...resized, ...withAside(resized, aside), ...(node && unseenText(node)) };
       },
     }),
     canvasChangeTool(context, {
@@ -133,17 +138,26 @@ function moveNodes(
   const movedByUser = knownCards.takeMovedByUser(wishedIds);
   const isLeft = new Set([...deletedByUser, ...movedByUser.map(({ nodeId }) => nodeId)]);
   const positions = wished.filter(({ nodeId }) => !isLeft.has(nodeId));
-  const move = { sessionOrVevaviId: vevaviId, positions, reason, isByAgent: true };
-  const { movedNodeIds, placedElsewhere } =
-    positions.length > 0 ? services.vevaviNodeGeometryMutations.move(move) : { movedNodeIds: [] };
+  const aside = besideWhatCame({ services, vevaviId, knownCards }, positions);
+  const asideIds = new Set(aside.map(({ nodeId }) => nodeId));
+  const places = [...positions.filter(({ nodeId }) => !asideIds.has(nodeId)), ...aside];
+  const move = { sessionOrVevaviId: vevaviId, positions: places, reason, isByAgent: true };
+  const { movedNodeIds, ...moved }: { movedNodeIds: string[] } & PlacedElsewhere =
+    places.length > 0 ? services.vevaviNodeGeometryMutations.move(move) : { movedNodeIds: [] };
   const overlapping = overlapsOf({ services, vevaviId }, movedNodeIds);
   return {
     movedNodeIds,
-    ...(placedElsewhere && { placedElsewhere }),
+    ...withAside(moved, aside),
     ...(movedByUser.length > 0 && { movedByUser }),
     ...(deletedByUser.length > 0 && { deletedByUser }),
     ...(overlapping.length > 0 && { overlapping }),
   };
+}
+
+function withAside({ placedElsewhere = [] }: PlacedElsewhere, aside: readonly VevaviNodeMove[]): PlacedElsewhere {
+  const isTold = ({ nodeId }: VevaviNodeMove) => placedElsewhere.some((place) => place.nodeId === nodeId);
+  const all = [...placedElsewhere, ...aside.filter((place) => !isTold(place))];
+  return all.length > 0 ? { placedElsewhere: all } : {};
 }
 
 function isAt(position: Point | undefined, place: Point): boolean {

@@ -19,6 +19,7 @@ import {
 import {
   behind,
   besideSources,
+  inGivenRows,
   inReadingOrder,
   inRows,
   newCardSize,
@@ -141,9 +142,22 @@ export class VevaviNodePlacementService {
     const canvas = this.#open(sessionOrVevaviId);
     const first = canvas.cards.find(({ id }) => id === firstNodeId);
     if (first) return resultsBesideFirst(canvas, first, { sizes, isOfCard }).map(inWhole);
-    const results = inRows(sizes, firstPlace, resultsInRow);
-    const wish = this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, boundsOf(results));
-    return movedTo(canvas.roomInSight(wish) ?? canvas.nearestRoom(wish), results).map(inWhole);
+    return this.#asBlock(sessionOrVevaviId, canvas, inRows(sizes, firstPlace, resultsInRow), sourceNodeIds);
+  }
+
+  /** Places for cards that an agent makes at once, in the rows that it wants. They keep them: nothing moves afterwards. */
+  nextInRows(sessionOrVevaviId: string, rows: readonly (readonly Size[])[]): Point[] {
+    return this.#asBlock(sessionOrVevaviId, this.#open(sessionOrVevaviId), inGivenRows(rows, firstPlace));
+  }
+
+  #asBlock(
+    sessionOrVevaviId: string,
+    canvas: CanvasInSight,
+    cards: readonly Rectangle[],
+    sourceNodeIds: readonly string[] = [],
+  ): Point[] {
+    const wish = this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, boundsOf(cards));
+    return movedTo(canvas.roomInSight(wish) ?? canvas.nearestRoom(wish), cards).map(inWhole);
   }
 
   /**

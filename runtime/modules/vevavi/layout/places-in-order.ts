@@ -71,12 +71,17 @@ export function sidesOf(cards: readonly Rectangle[], { width, height }: Size): [
 }
 
 export function inRows(sizes: readonly Size[], start: Point, rowLength: number): Rectangle[] {
-  const rows: Rectangle[][] = [];
-  for (let first = 0; first < sizes.length; first += rowLength) {
-    const row = sizes.slice(first, first + rowLength).map((size) => [{ ...start, ...size }]);
-    rows.push(cardsInLines(row, start, layoutAxes.horizontal, gapsAlong(layoutAxes.horizontal)));
-  }
-  return cardsInLines(rows, start, layoutAxes.vertical, gapsAlong(layoutAxes.vertical));
+  const rows: Size[][] = [];
+  for (let first = 0; first < sizes.length; first += rowLength) rows.push(sizes.slice(first, first + rowLength));
+  return inGivenRows(rows, start);
+}
+
+export function inGivenRows(rows: readonly (readonly Size[])[], start: Point): Rectangle[] {
+  const cards = rows.map((row) => {
+    const sizes = row.map((size) => [{ ...start, ...size }]);
+    return cardsInLines(sizes, start, layoutAxes.horizontal, gapsAlong(layoutAxes.horizontal));
+  });
+  return cardsInLines(cards, start, layoutAxes.vertical, gapsAlong(layoutAxes.vertical));
 }
 
 /** The next place in the line that these cards form, or the first one of the next line where the canvas ends. */

@@ -54,6 +54,8 @@ export function textWidth(text: string, style: TextStyle): number {
 }
 
 const isFullWidth = (character: string) => character >= '\u2e80';
+/** Signs that fonts for Chinese draw as wide as its own, also among Latin letters. */
+const isWideSign = (character: string) => '·‘’“”…•×→'.includes(character);
 const neverFirst = /[\s!),.:;?\]}’”…、。〉》」』】〕！），．：；？］｝]/u;
 
 function mayBreakBetween(previous: string, next: string): boolean {
@@ -64,6 +66,7 @@ function mayBreakBetween(previous: string, next: string): boolean {
 function characterWidth(character: string, { isCode }: TextStyle): number {
   if (isFullWidth(character)) return fullWidth;
   if (isCode) return codeWidth;
+  if (isWideSign(character)) return fullWidth;
   // An accent takes no room of its own.
   if (/\p{M}/u.test(character)) return 0;
   return asciiWidths[character.normalize('NFD').charCodeAt(0) - 32] ?? otherLetterWidth;

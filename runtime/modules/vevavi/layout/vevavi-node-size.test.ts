@@ -51,6 +51,7 @@ describe('the estimated size of a card', () => {
     ['The little bakery on the corner opens before dawn, and the smell of bread wakes the street.', 84],
     ['# A very long heading that wants two lines\nText below.', 92],
     ['- Croissant 2.40\n- Rye bread with cheese and a boiled egg 6.80\n- Porridge', 104],
+    ['Everything moves.\n\n*Wide, slow rise · full music · 4 s*', 92],
     ['> A quote that goes on for a while and needs two lines at least, perhaps.\n\nSaid by Anna.', 112],
     ['黄昏时分，海边的小屋亮起了灯。风从南面吹来，带着盐和雨的味道，屋里有人在唱歌。', 84],
     ['Überraschung: Straßenbahnhaltestelle und Donaudampfschifffahrtsgesellschaft fahren zusammen nach Köln.', 124],

@@ -164,6 +164,12 @@ export function unseenText({ kind, data }: Pick<VevaviNodeContent, 'kind' | 'dat
   return needed <= maxHeight ? { heightForWholeText: needed } : { textIsCut: true };
 }
 
+/** The size in which a written card of this width shows all of its text, if a card can be so high. */
+export function sizeForWholeText(data: VevaviNodeData, width: number): Size {
+  const { maxHeight } = vevaviNodeResizeBounds({ kind: 'instruction', data });
+  return { width, height: Math.min(maxHeight, wholeTextHeight(data, width, maxHeight)) };
+}
+
 const wholeTextHeight = (data: VevaviNodeData, width: number, maxHeight: number) =>
   writtenCardHeight(data, width, Math.ceil(maxHeight / writtenCard.lineHeight));
 
