@@ -27,6 +27,8 @@ test('a picture is cropped, split and enlarged at its card, also when the applic
   await user.startImageTool('boat', 'imageTools.tab.crop');
   await user.page.getByLabel(user.reads('imageTools.cropWidth')).fill('333');
   await user.press('imageTools.submit');
+  // With the focus still at the boat, the space bar would select that again instead of moving the view.
+  await user.page.locator('.react-flow__node.selected:focus', { hasText: 'Crop' }).waitFor(arrives);
   await user.cards('Crop').locator('img').waitFor(arrives);
   expect(await made()).toEqual(['333 × 600']);
 

@@ -4,11 +4,14 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import { hear } from '../../app/ui/hear.js';
 import { openNode } from '../artifact/artifact-actions.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { seenCards } from '../flow/fit-cards.js';
+import { nodeElement } from '../flow/stage-elements.js';
 import { useAgentWorkView } from '../flow/use-agent-work-view.js';
 import { useKeyMoves } from '../flow/use-key-moves.js';
 import { useNodeConnections } from '../flow/use-node-connections.js';
@@ -36,6 +39,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   useVevaviChange(context, vevaviId);
   useKeptWords(context);
   useHiddenNodesLeaveSelection(context, nodes);
+  useFocusAtSelection(context, selectedNodeIds);
   useOutsideFiles(context);
   useAgentWorkView(context);
 
@@ -103,6 +107,25 @@ function useHiddenNodesLeaveSelection(context: VevaviContext, nodes: VevaviNode[
       return left.length < selectedNodeIds.length ? { selectedNodeIds: left, selectionOrigin } : {};
     });
   }, [context, nodes]);
+}
+
+/**
+ * A tool that makes a new card selects that, and the focus would stay at the old one. The next press of the space bar, with
+ * which one moves the view, would select the old one again.
+ */
+function useFocusAtSelection(context: VevaviContext, selectedNodeIds: string[]): void {
+  useEffect(() => {
+    if (!selectedNodeIds.length) return;
+    // By then the graph view has drawn what is selected.
+    return afterFrames(2, () => {
+      const { activeElement } = document;
+      const { flow, stage } = context;
+      if (!activeElement?.matches('.react-flow__node:not(.selected)') || !flow || !stage.current) return;
+      const [seen] = seenCards(flow, stage.current, selectedNodeIds);
+      if (seen) nodeElement(seen)?.focus({ preventScroll: true });
+      else (activeElement as HTMLElement).blur();
+    });
+  }, [context, selectedNodeIds]);
 }
 
 const directions = {
