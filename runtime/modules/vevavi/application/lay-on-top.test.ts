@@ -44,15 +44,40 @@ it('keeps the order of cards that are moved together, alone or as a group', () =
   expect(fromBelow()).toBe('c b a');
 });
 
-it('leaves a title on its picture when that is moved or resized, also onto another one', () => {
-  const { addCard, move, geometry, vevaviId, fromBelow } = openCards();
+it('leaves a title on its picture when that is moved, also onto another one', () => {
+  const { addCard, move, fromBelow } = openCards();
   addCard('picture', 0, 0, { width: 600, height: 400 });
   addCard('title', 50, 50);
   addCard('other', 1_000, 0, { width: 600, height: 400 });
   move(['picture', 10, 10]);
   expect(fromBelow()).toBe('picture title other');
-  geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'picture', width: 1_100, height: 700 });
+  move(['picture', 500, 10], ['title', 540, 60]);
   expect(fromBelow()).toBe('other picture title');
+});
+
+it('leaves what lies on what when a card is resized, but for a smaller one that would be hidden', () => {
+  const { addCard, geometry, vevaviId, fromBelow } = openCards();
+  addCard('ginkgo', 560, 300, { width: 120, height: 120 });
+  addCard('label', 660, 400, { width: 100, height: 40 });
+  addCard('cup', 0, 0, { width: 600, height: 400 });
+  addCard('caption', 500, 350, { width: 200, height: 40 });
+  addCard('poster', 900, 0, { width: 600, height: 400 });
+  const resize = (nodeId: string, width: number, height: number) =>
+    geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width, height });
+  resize('cup', 620, 420);
+  expect(fromBelow()).toBe('ginkgo label cup caption poster');
+  resize('cup', 1_000, 420);
+  // The photo that was hidden comes up with what lies on it, and not upon the caption.
+  expect(fromBelow()).toBe('cup poster ginkgo label caption');
+});
+
+it('shows a card that somebody makes so small that the one above would hide it', () => {
+  const { addCard, geometry, vevaviId, fromBelow } = openCards();
+  addCard('ground', 100, 100, { width: 600, height: 400 });
+  addCard('picture', 0, 0, { width: 400, height: 400 });
+  addCard('title', 120, 120);
+  geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'ground', width: 200, height: 133 });
+  expect(fromBelow()).toBe('picture ground title');
 });
 
 it('leaves smaller cards in sight that a larger one would hide, and covers those that it hides in part', () => {
@@ -81,22 +106,26 @@ it('treats a collapsed group as a card, and an open one as ground unless it was 
   const { addCard, groups, vevaviId, move, node, fromBelow } = openCards('a', 'b');
   const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
   addCard('c', 2_000, 0);
+  addCard('d', 2_350, 20);
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: true }]);
-  move([groupId, 2_020, 10]);
+  move([groupId, 2_040, 10]);
   expect(node(groupId).data.layer).toBe(1);
   move(['c', 1_900, 20]);
   expect(node('c').data.layer).toBe(1);
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: false }]);
-  const layers = () => [groupId, 'a', 'b', 'c'].map((id) => node(id).data.openLayer ?? node(id).data.layer);
-  expect(layers()).toEqual([2, 3, 3, 1]);
-  move(['c', 1_910, 30]);
-  expect(layers()).toEqual([2, 3, 3, 3]);
+  // Only what lay on the collapsed group lies on the open one.
+  const layers = () => [groupId, 'a', 'b', 'c', 'd'].map((id) => node(id).data.openLayer ?? node(id).data.layer ?? 0);
+  expect(layers()).toEqual([1, 2, 2, 2, 0]);
+  move(['d', 2_360, 30]);
+  expect(layers()).toEqual([1, 2, 2, 2, 2]);
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: true }]);
   expect(node(groupId).data).toMatchObject({ collapsed: true, layer: 1 });
+  addCard('e', 2_500, 150);
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: false }]);
+  expect(node(groupId).data.openLayer).toBe(1);
   move([groupId, 9_000, 0]);
   expect(node(groupId).data.openLayer).toBe(0);
-  expect(fromBelow()).toBe('c a b');
+  expect(fromBelow()).toBe('e a b c d');
 });
 
 it('does not count up for ever', () => {

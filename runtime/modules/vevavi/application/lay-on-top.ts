@@ -16,21 +16,34 @@ export interface PlacedNodes {
   nodeIds: readonly string[];
   /** The nodes as they were before. New ones are not among them. */
   before?: readonly VevaviDocumentNode[];
+  /** Set when they only have another size: they stay above and below the same cards. */
+  areResized?: boolean;
 }
 
 /**
  * Cards lie above one another by their layers, and within one as the canvas lists them. This puts cards that the user has just
- * placed above what they cover now, but none above a smaller one that it would hide. Joins the change that places them, whose
- * delta has to tell of the answered nodes.
+ * placed above what they cover now, together with what lay on them. A smaller card that would be hidden comes right above the
+ * one that would hide it, and stays below all others. Joins the change that places the cards, whose delta has to tell of the
+ * answered nodes.
  */
 export function layOnTop(
   documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes' | 'updateNodeDataBatch'>,
   vevaviId: string,
-  placed: PlacedNodes,
+  { nodeIds, before = [], areResized = false }: PlacedNodes,
 ): string[] {
-  const nodes = asDrawn(documents.listActiveDocumentNodes(vevaviId), placed);
-  const cards = nodes.toSorted((one, other) => layerOf(one) - layerOf(other));
-  const layers = layersWithOnTop(cards, { ...placed, nodes });
+  const nodes = documents.listActiveDocumentNodes(vevaviId);
+  const isPlaced = new Set(nodeIds);
+  const wasOpen = (id: string) => areResized || before.some((node) => node.id === id && isOpenGroup(node));
+  const opened = nodes.filter((node) => isOpenGroup(node) && isPlaced.has(node.id) && !wasOpen(node.id));
+  const openedIds = new Set(opened.map(({ id }) => id));
+  const drawn = asDrawn(nodes, openedIds);
+  const cards = fromBelow(drawn, openedIds);
+  const placed = cards.flatMap(({ id }, number) => (isPlaced.has(id) ? number : []));
+
+  const stack = new Stack(cards, drawn);
+  if (areResized) stack.showHidden(placed);
+  else stack.lift(placed, new Map(before.map((node) => [node.id, node])));
+  const layers = stack.layers();
   const changes = cards.flatMap((node, number) => {
     const layer = layers[number]!;
     if (layer === layerOf(node)) return [];
@@ -43,102 +56,163 @@ export function layOnTop(
 const isGroup = ({ kind }: VevaviDocumentNode) => kind === 'group';
 const isOpenGroup = (node: VevaviDocumentNode) => isGroup(node) && !node.data.collapsed;
 const layerOf = (node: VevaviDocumentNode) => (isOpenGroup(node) ? node.data.openLayer : node.data.layer) ?? 0;
+const boundsOf = (node: VevaviDocumentNode) => (isGroup(node) ? groupBounds(node) : nodeBounds(node));
 
 /**
- * Cards as pages order them, after the groups. Open ones are ground and not among them, unless they lie on cards over which
- * they were opened, nor is what collapsed ones hide.
+ * Cards as pages list them, groups first. Open ones are ground and not among them, unless they lie on cards over which they
+ * were opened, nor is what collapsed ones hide.
  */
-function asDrawn(nodes: readonly VevaviDocumentNode[], { nodeIds, before = [] }: PlacedNodes): VevaviDocumentNode[] {
-  const known = new Set(before.map(({ id }) => id));
-  const opened = new Set(nodeIds.filter((id) => !known.has(id)));
+function asDrawn(nodes: readonly VevaviDocumentNode[], openedIds: ReadonlySet<string>): VevaviDocumentNode[] {
   const groups = nodes.filter(isGroup);
   const hiding = new Set(groups.flatMap((group) => (isOpenGroup(group) ? [] : group.id)));
   return [
-    ...groups.filter((group) => !isOpenGroup(group) || layerOf(group) > 0 || opened.has(group.id)),
+    ...groups.filter((group) => !isOpenGroup(group) || layerOf(group) > 0 || openedIds.has(group.id)),
     ...nodes.filter((node) => isContentNode(node) && !hiding.has(node.groupId ?? '')),
   ];
 }
 
-const boundsOf = (node: VevaviDocumentNode) => (isGroup(node) ? groupBounds(node) : nodeBounds(node));
-
-/** Whether too little of a smaller card would be left in sight to read it or to take hold of it. */
-const hides = (ground: Rectangle, card: Rectangle) => liesOn(card, ground) && isHidden(overlapOf(card, ground), card);
-
-/** The placed cards from below, and above each of them whatever it would hide. */
-function withHidden(placed: readonly number[], hiddenBy: (number: number) => number[]): Set<number> {
-  const order = new Set(placed);
-  const passed = new Set<number>();
-  // A set also goes through what is added on the way, and each card hides only smaller ones.
-  for (const number of order) {
-    passed.add(number);
-    for (const hidden of hiddenBy(number)) {
-      if (order.has(hidden) && !passed.has(hidden)) continue;
-      passed.delete(hidden);
-      order.delete(hidden);
-      order.add(hidden);
-    }
-  }
-  return order;
+/** What was just opened is still where it lay collapsed, with all that is in it. */
+function fromBelow(drawn: readonly VevaviDocumentNode[], openedIds: ReadonlySet<string>): VevaviDocumentNode[] {
+  const layer = (node: VevaviDocumentNode) => (openedIds.has(node.id) ? (node.data.layer ?? 0) : layerOf(node));
+  const sorted = drawn.toSorted((one, other) => layer(one) - layer(other));
+  return sorted.flatMap((node) => {
+    if (openedIds.has(node.groupId ?? '')) return [];
+    return openedIds.has(node.id) ? [node, ...sorted.filter(({ groupId }) => groupId === node.id)] : node;
+  });
 }
 
-/** The layers of all cards, each the least that it needs. */
-function layersWithOnTop(
-  cards: readonly VevaviDocumentNode[],
-  { before = [], nodeIds, nodes }: PlacedNodes & { nodes: readonly VevaviDocumentNode[] },
-): number[] {
-  const layers = cards.map(layerOf);
-  const bounds = cards.map(boundsOf);
-  const grid = new RectangleGrid(bounds);
-  const places = new Map(nodes.map(({ id }, place) => [id, place]));
-  const placedIds = new Set(nodeIds);
-  const earlier = new Map(before.map((node) => [node.id, node]));
+/** Cards that lie on one another, by number. Of two, the higher one is on top. */
+class Stack {
+  readonly #cards: readonly VevaviDocumentNode[];
+  readonly #places: ReadonlyMap<string, number>;
+  readonly #bounds: readonly Rectangle[];
+  readonly #grid: RectangleGrid;
+  readonly #openIds: ReadonlySet<string>;
+  readonly #heights: number[];
+  /** How much height is free above each. */
+  readonly #room: number[];
+  /** What may need another layer. */
+  readonly #moved = new Set<number>();
 
-  // These stay in their order, each with the place where it was. A card takes along what lay on it, as a title on a picture.
-  const together = new Map<number, Readonly<Rectangle> | undefined>();
-  for (const [number, { id }] of cards.entries()) {
-    const node = earlier.get(id);
-    if (placedIds.has(id)) together.set(number, node && boundsOf(node));
+  /** Takes the cards from below, and also as pages list them: of those in one layer, the last is on top. */
+  constructor(cards: readonly VevaviDocumentNode[], drawn: readonly VevaviDocumentNode[]) {
+    this.#cards = cards;
+    this.#places = new Map(drawn.map(({ id }, place) => [id, place]));
+    this.#bounds = cards.map(boundsOf);
+    this.#grid = new RectangleGrid(this.#bounds);
+    this.#openIds = new Set(cards.filter(isOpenGroup).map(({ id }) => id));
+    this.#heights = cards.map((_, number) => number);
+    this.#room = cards.map(() => 1);
   }
-  // A map also goes through what is added on the way.
-  for (const [number, ground] of together) {
-    if (!ground) continue;
-    for (const other of grid.numbersAt(bounds[number]!)) {
-      if (other > number && !together.has(other) && liesOn(bounds[other]!, ground)) together.set(other, bounds[other]);
+
+  /** Puts cards on top of all others, in their order, and with each what lay on it as a title on a picture. */
+  lift(placed: readonly number[], before: ReadonlyMap<string, VevaviDocumentNode>): void {
+    const grounds = new Map(placed.map((number) => [number, before.get(this.#cards[number]!.id)]));
+    // A map also goes through what is added on the way.
+    for (const [number, ground] of grounds) {
+      if (!ground) continue;
+      const isOpened = isOpenGroup(this.#cards[number]!) && !isOpenGroup(ground);
+      const place = boundsOf(ground);
+      for (const other of this.#above(number)) {
+        const card = this.#bounds[other]!;
+        const layOnIt = isOpened ? overlapOf(card, place) > 0 : liesOn(card, place);
+        if (layOnIt && !grounds.has(other)) grounds.set(other, this.#cards[other]);
+      }
+    }
+    const lifted = [...grounds.keys()].sort((one, other) => one - other);
+    for (const [index, number] of lifted.entries()) this.#put(number, this.#cards.length + index, 1);
+    this.#showBelow(lifted);
+  }
+
+  /** Cards that were resized neither hide smaller ones nor are hidden by a larger one. */
+  showHidden(resized: readonly number[]): void {
+    for (const number of resized) {
+      const hiding = this.#above(number).filter((other) => this.#hides(other, number));
+      const highest = hiding.sort((one, other) => this.#heights[other]! - this.#heights[one]!)[0];
+      if (highest !== undefined) this.#putUpon(highest, [number]);
+    }
+    this.#showBelow(resized);
+  }
+
+  #above(number: number): number[] {
+    return this.#grid
+      .numbersAt(this.#bounds[number]!)
+      .filter((other) => this.#heights[other]! > this.#heights[number]!);
+  }
+
+  #below(number: number): number[] {
+    return this.#grid
+      .numbersAt(this.#bounds[number]!)
+      .filter((other) => this.#heights[other]! < this.#heights[number]!);
+  }
+
+  #showBelow(placed: readonly number[]): void {
+    const grounds = new Set(placed);
+    // A set also goes through what is added on the way, and each card hides only smaller ones.
+    for (const ground of grounds) {
+      const hidden = this.#below(ground).filter((other) => this.#hides(ground, other));
+      if (hidden.length === 0) continue;
+      for (const number of this.#putUpon(ground, hidden)) {
+        grounds.delete(number);
+        grounds.add(number);
+      }
     }
   }
 
-  // An open group that lies on cards hides them on purpose, and so do its members.
-  const openIds = new Set(cards.filter(isOpenGroup).map(({ id }) => id));
-  const hiddenBy = (number: number) => {
-    const { id, groupId = '' } = cards[number]!;
-    if (openIds.has(id)) return [];
-    return grid.numbersAt(bounds[number]!).filter((other) => {
-      const below = cards[other]!;
-      if (openIds.has(below.id) || (openIds.has(groupId) && below.groupId !== groupId)) return false;
-      return hides(bounds[number]!, bounds[other]!);
-    });
-  };
-  const order = withHidden(
-    [...together.keys()].sort((one, other) => one - other),
-    hiddenBy,
-  );
-
-  const raised = new Set<number>();
-  for (const number of order) {
-    raised.add(number);
-    const card = cards[number]!;
-    // An open group is ground again where it lies on nothing.
-    if (isOpenGroup(card)) layers[number] = 0;
-    for (const other of grid.numbersAt(bounds[number]!)) {
-      const below = cards[other]!;
-      if (other === number || (order.has(other) && !raised.has(other)) || below.groupId === card.id) continue;
-      const comesLater = places.get(below.id)! > places.get(card.id)!;
-      const isOwnGround = below.id === card.groupId && layers[other]! > 0;
-      const leastAbove = layers[other]! + (comesLater || isOwnGround ? 1 : 0);
-      layers[number] = Math.max(layers[number]!, leastAbove);
-    }
+  /** Whether too little of a smaller card is left in sight to read it or to take hold of it. */
+  #hides(ground: number, other: number): boolean {
+    const [above, below] = [this.#cards[ground]!, this.#cards[other]!];
+    // An open group that lies on cards hides them on purpose, and so do its members.
+    if (isOpenGroup(above) || isOpenGroup(below)) return false;
+    if (this.#openIds.has(above.groupId ?? '') && above.groupId !== below.groupId) return false;
+    const common = overlapOf(this.#bounds[ground]!, this.#bounds[other]!);
+    return isHidden(common, this.#bounds[other]!) && !isHidden(common, this.#bounds[ground]!);
   }
-  return layers.some((layer) => layer > mostLayers) ? withoutGaps(layers) : layers;
+
+  /** Right above the ground, with what lies on them, and below all that lies on the ground. */
+  #putUpon(ground: number, cards: readonly number[]): number[] {
+    const together = new Set(cards);
+    for (const number of together) {
+      for (const other of this.#above(number)) {
+        const isBetween = this.#heights[other]! < this.#heights[ground]!;
+        if (isBetween && liesOn(this.#bounds[other]!, this.#bounds[number]!)) together.add(other);
+      }
+    }
+    const room = this.#room[ground]! / (together.size + 1);
+    const sorted = [...together].sort((one, other) => this.#heights[one]! - this.#heights[other]!);
+    for (const [index, number] of sorted.entries())
+      this.#put(number, this.#heights[ground]! + room * (index + 1), room);
+    this.#room[ground] = room;
+    return sorted;
+  }
+
+  #put(number: number, height: number, room: number): void {
+    this.#heights[number] = height;
+    this.#room[number] = room;
+    this.#moved.add(number);
+  }
+
+  /** The layers of all cards, each the least that it needs. */
+  layers(): number[] {
+    const layers = this.#cards.map(layerOf);
+    const fromBelow = [...layers.keys()].sort((one, other) => this.#heights[one]! - this.#heights[other]!);
+    for (const number of fromBelow) {
+      if (!this.#moved.has(number)) continue;
+      const card = this.#cards[number]!;
+      // An open group is ground again where it lies on nothing.
+      const earlier = isOpenGroup(card) ? 0 : layers[number]!;
+      const layer = this.#below(number).reduce((least, other) => {
+        const below = this.#cards[other]!;
+        if (below.groupId === card.id) return least;
+        const comesLater = this.#places.get(below.id)! > this.#places.get(card.id)!;
+        const isOwnGround = below.id === card.groupId && layers[other]! > 0;
+        return Math.max(least, layers[other]! + (comesLater || isOwnGround ? 1 : 0));
+      }, earlier);
+      if (layer > layers[number]!) for (const other of this.#above(number)) this.#moved.add(other);
+      layers[number] = layer;
+    }
+    return layers.some((layer) => layer > mostLayers) ? withoutGaps(layers) : layers;
+  }
 }
 
 function withoutGaps(layers: readonly number[]): number[] {

@@ -130,7 +130,10 @@ export class VevaviGroupingService {
     return { nodeId, groupId };
   }
 
-  /** What has come to lie where the members of an opened group are shown stays there, under the group. */
+  /**
+   * What has come to lie where the members of an opened group are shown stays there, under the group. What lay on the
+   * collapsed one stays on top.
+   */
   setCollapsed(sessionOrVevaviId: string, updates: readonly VevaviGroupCollapse[]): { updatedGroupIds: string[] } {
     const { documents } = this.#deps;
     const { changes } = this.#change(sessionOrVevaviId, {
@@ -138,17 +141,18 @@ export class VevaviGroupingService {
       reason: () => 'vevavi.reason.groupCollapsed',
       write: ({ vevaviId, changes }) => {
         const groupIds = changes.map(({ groupId }) => groupId);
+        const before = documents.findDocumentNodes(vevaviId, groupIds);
         const collapsed = new Map(changes.map((change) => [change.groupId, change.collapsed]));
         documents.updateNodeDataBatch(
           vevaviId,
-          documents.findDocumentNodes(vevaviId, groupIds).map(({ id, data }) => ({
+          before.map(({ id, data }) => ({
             nodeId: id,
             data: { ...data, collapsed: collapsed.get(id), openLayer: undefined },
           })),
         );
         const openedIds = groupIds.filter((groupId) => !collapsed.get(groupId));
         const shownIds = documents.listActiveGroupMembers(vevaviId, openedIds).map(({ id }) => id);
-        const raisedIds = layOnTop(documents, vevaviId, { nodeIds: [...openedIds, ...shownIds] });
+        const raisedIds = layOnTop(documents, vevaviId, { nodeIds: [...openedIds, ...shownIds], before });
         return changedVevaviNodeUpserts(documents, vevaviId, [...groupIds, ...raisedIds]);
       },
     });

@@ -156,7 +156,7 @@ export class VevaviNodeGeometryMutationService {
           (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),
         );
         const regroupedIds = isByAgent ? [] : groupByPlace(groupDeps, vevaviId, this.#placedByResize(vevaviId, node!));
-        const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: [nodeId], before: [node!] });
+        const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: [nodeId], areResized: true });
         return [
           ...vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds, ...raisedIds]),
           ...changedVevaviNodeUpserts(documents, vevaviId, regroupedIds),
