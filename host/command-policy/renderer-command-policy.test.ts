@@ -271,8 +271,8 @@ const cases: Case[] = [
     'vevavi.sight.report',
     { ...S, visibleBounds: bounds(1).visibleBounds, zoom: 0.05 },
     'Invalid Vevavi sight report',
-    [{ zoom: 3 }],
-    [{ zoom: 0 }, { visibleBounds: bounds(0).visibleBounds }],
+    [{ zoom: 3 }, { hand: bounds(1).visibleBounds }],
+    [{ zoom: 0 }, { visibleBounds: bounds(0).visibleBounds }, { hand: bounds(0).visibleBounds }],
   ],
   [
     'vevavi.clipboard.copy',

@@ -58,7 +58,8 @@ const edges = fromPage(
 const measured = between(24, commandLimits.measuredSize);
 const pointed = number(-commandLimits.farthestPoint, commandLimits.farthestPoint);
 const visible = number(Number.MIN_VALUE, 1_000_000);
-const visibleBounds = record({ x: pointed, y: pointed, width: visible, height: visible });
+const partOfCanvas = record({ x: pointed, y: pointed, width: visible, height: visible });
+const visibleBounds = partOfCanvas;
 const placement = anyOf(
   record({ type: oneOf('point'), point: record({ x: pointed, y: pointed }) }),
   record({ type: oneOf('viewport'), visibleBounds, isForMessage: optional(flag) }),
@@ -151,7 +152,12 @@ export const canvasCommands = {
     }),
   ),
   'vevavi.sight.report': fromPage(
-    refuse('Invalid Vevavi sight report', { ...session, visibleBounds, zoom: number(0.05, 3) }),
+    refuse('Invalid Vevavi sight report', {
+      ...session,
+      visibleBounds,
+      zoom: number(0.05, 3),
+      hand: optional(partOfCanvas),
+    }),
   ),
   'vevavi.viewport.persist': fromHost({ ...session, viewport: shaped<VevaviViewport>(anything) }),
   'vevavi.edge.connect': edges,

@@ -125,6 +125,8 @@ export interface VevaviSight {
   /** The part in which a card can come without the view moving to it. */
   visibleBounds: Rectangle;
   zoom: number;
+  /** Where the user is about to put something: under an open menu, or where dragged cards hang. Nobody else lays cards there. */
+  hand?: Rectangle;
 }
 
 export interface VevaviView {

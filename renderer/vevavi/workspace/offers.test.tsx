@@ -41,6 +41,16 @@ test.each([
   expect(page.text()?.includes('without pictures')).toBe(says);
 });
 
+test('tells where an open menu makes a card, so that nobody else lays one there', async () => {
+  const page = await openVevavi({ nodes: [sampleNode()] });
+  const hand = () => page.sent('vevavi.sight.report').at(-1)!.hand;
+  expect(hand()).toBeUndefined();
+  await page.mouse('contextmenu', page.container.querySelector('.react-flow__pane')!, { x: 900, y: 900 });
+  expect(hand()).toMatchObject({ x: 900, y: 900, width: 220 });
+  await page.key('Escape');
+  expect(hand()).toBeUndefined();
+});
+
 test('a new text is written at once', async () => {
   const { user, sent } = await openEmpty();
   await user.press('Text');

@@ -1,13 +1,18 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import { boundsOf } from '../../../shared/vevavi/bounds-of.js';
+import { newCardSize } from '../../../shared/vevavi/new-card-gaps.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import type { VevaviViewState } from '../context/vevavi-view.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { boundsInSight } from '../flow/fit-cards.js';
+import { placeOf } from '../rules/rectangles.js';
 
 /** Stores where the user looks, and shows what another window has stored. */
 export function useVevaviViewport(context: VevaviContext) {
@@ -53,7 +58,34 @@ export function useVevaviViewport(context: VevaviContext) {
     if (context.stage.current) observer.observe(context.stage.current);
     return () => observer.disconnect();
   }, [context]);
+
+  // An agent lays its cards beside what the user is about to put down.
+  const isPointing = useVevaviView((state) => pointedAt(state) !== undefined);
+  const isDragging = useVevaviView(({ cardsDragged }) => cardsDragged);
+  useEffect(() => {
+    if (!isPointing && !isDragging) return undefined;
+    reportSight(context);
+    const timer = isDragging ? setInterval(() => reportSight(context), dragReportMs) : undefined;
+    return () => {
+      clearInterval(timer);
+      reportSight(context);
+    };
+  }, [context, isPointing, isDragging]);
   return { ...handlers, persistedViewport };
+}
+
+const dragReportMs = 200;
+
+/** Where the open menu makes a card. */
+const pointedAt = ({ createNodeRequest, contextMenu }: VevaviViewState) => (createNodeRequest ?? contextMenu)?.position;
+
+/** What dragged cards cover, or will be covered by the card that the open menu makes. */
+function handOf({ flow, view }: VevaviContext): Rectangle | undefined {
+  const state = view.getState();
+  const point = pointedAt(state);
+  if (point) return { ...point, ...newCardSize };
+  const cards = state.cardsDragged ? state.raisedNodeIds.flatMap((id) => flow?.getInternalNode(id) ?? []) : [];
+  return cards.length > 0 ? boundsOf(cards.map(placeOf)) : undefined;
 }
 
 /** Tells the runtime where the user looks, because new cards come where there is room in sight. */
@@ -66,6 +98,7 @@ function reportSight(context: VevaviContext): void {
     sessionId: conversation.id,
     visibleBounds,
     zoom: flow.getZoom(),
+    hand: handOf(context),
   } as const;
   // The canvas may be gone by now. Until the next report new cards come where they would have come before.
   invokeRuntimeCommand(command).catch((error) => reportClientError('renderer.sight-not-reported', error));

@@ -42,7 +42,7 @@ it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: num
     ['a'],
     [864, 188],
   ],
-  ['beside what has a further source', [a, b, card('c', 500, 0)], ['a→c', 'b→c'], ['a'], [364, 100]],
+  ['beside what has a further source, and clear of that', [a, b, card('c', 500, 0)], ['a→c', 'b→c'], ['a'], [364, 148]],
   ['beside what has fewer sources', [a, b, card('c', 500, 0)], ['a→c'], ['a', 'b'], [364, 151]],
   ['right of everything when its source is a group', [a, { id: 'group', kind: 'group' }], [], 'group', [364, 100]],
   ['right of a group that is alone', [{ id: 'group', kind: 'group', y: 7 }], [], [], [364, 7]],
@@ -84,6 +84,27 @@ it.each<
 ])('places a card made from another one %s', (_case, nodes, edges, [x, y, width, height], place) => {
   const found = nextPlace(nodes, edges, 'a', { x, y, width, height });
   expect([found.x, found.y]).toEqual(place);
+});
+
+it('lays what an agent makes beside what the user is about to put down, or writes', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const placement = new VevaviNodePlacementService(canvas);
+  const sight = { visibleBounds: { x: 0, y: 0, width: 1_000, height: 500 }, zoom: 1 };
+  const size = { width: 220, height: 112 };
+  const place = (isByUser = false) => ({ ...placement.next(sessionId, [], { ...size, isByUser }), ...size });
+  placement.see(sessionId, sight);
+  const usual = place();
+  const hand = { ...usual, x: usual.x + 100 };
+  placement.see(sessionId, { ...sight, hand });
+  expect(overlapOf(place(), hand)).toBe(0);
+  const byUser = place(true);
+  placement.see(sessionId, sight);
+  expect([place(true), place()]).toEqual([byUser, usual]);
+
+  // The note is going to be wider.
+  const draft = { requestedKind: 'text' as const };
+  addNodes({ id: 'note', kind: 'instruction', x: usual.x - 200, y: usual.y, data: { draft } });
+  expect(overlapOf(place(), { x: usual.x - 200, y: usual.y, width: 220, height: 151 })).toBe(0);
 });
 
 it('keeps several cards together where the user sees them', () => {

@@ -1,6 +1,7 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviSight } from '../../../../shared/contracts/vevavi.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
+import { newCardSize } from '../../../../shared/vevavi/new-card-gaps.js';
 import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { arrivalRowLength } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { firstPlace, wholeCoordinate } from '../domain/vevavi-position.js';
@@ -22,7 +23,6 @@ import {
   inGivenRows,
   inReadingOrder,
   inRows,
-  newCardSize,
   resultsInRow,
   sidesOf,
 } from '../layout/places-in-order.js';
@@ -84,7 +84,7 @@ export class VevaviNodePlacementService {
 
   /** A place for one new card: beside its sources or, if it has none, in order after everything else. */
   next(sessionOrVevaviId: string, sourceNodeIds: readonly string[] = [], card: NewCard = newCardSize): Point {
-    const canvas = this.#open(sessionOrVevaviId);
+    const canvas = this.#open(sessionOrVevaviId, card.isByUser);
     return placeFor(canvas, this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, card));
   }
 
@@ -98,7 +98,7 @@ export class VevaviNodePlacementService {
     sourceNodeIds: readonly string[] = [],
     isForMessage = false,
   ): Point[] {
-    const canvas = this.#open(sessionOrVevaviId);
+    const canvas = this.#open(sessionOrVevaviId, !isForMessage);
     const hasRoom = (cards: Arrangement) => {
       const block = boundsOf(cards);
       return canvas.roomInSight({ places: [block], card: block, near: [] }) !== undefined;
@@ -169,7 +169,7 @@ export class VevaviNodePlacementService {
     arrangements: readonly Arrangement[],
     { hand = middleOf(boundsOf(arrangements[0]!)), isGroup = false }: { hand?: Point; isGroup?: boolean } = {},
   ): Point[] {
-    const canvas = this.#open(sessionOrVevaviId);
+    const canvas = this.#open(sessionOrVevaviId, true);
     const groups = isGroup ? [] : openGroups(canvas.groups);
     const isUnderHand = (frame: Rectangle) => liesInFrame({ ...hand, width: 0, height: 0 }, frame);
     const frames = groups.map(groupBounds);
@@ -191,7 +191,7 @@ export class VevaviNodePlacementService {
     sessionOrVevaviId: string,
     { cards, originalIds, hand, isGroup, isForMessage }: PastedCards,
   ): PlaceOfCopies {
-    const canvas = this.#open(sessionOrVevaviId);
+    const canvas = this.#open(sessionOrVevaviId, true);
     const block = boundsOf(cards);
     const copied = new Set(originalIds);
     const originals = [
@@ -215,11 +215,14 @@ export class VevaviNodePlacementService {
     return place && inWhole(place);
   }
 
-  #open(sessionOrVevaviId: string): CanvasInSight {
+  /** What the user makes is what the hand is about to put down, and may lie there. */
+  #open(sessionOrVevaviId: string, isByUser = false): CanvasInSight {
     const { identity, documents, measurements } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
     const nodes = documents.listActiveDocumentNodes(vevaviId);
-    return new CanvasInSight(nodes, measurements.sizesFor(vevaviId, nodes), this.#sights.get(vevaviId));
+    const sight = this.#sights.get(vevaviId);
+    const seen = sight && isByUser ? { ...sight, hand: undefined } : sight;
+    return new CanvasInSight(nodes, measurements.sizesFor(vevaviId, nodes), seen);
   }
 
   #wishFor(sessionOrVevaviId: string, canvas: CanvasInSight, sourceNodeIds: readonly string[], card: NewCard): Wish {

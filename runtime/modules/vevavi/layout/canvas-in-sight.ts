@@ -1,13 +1,13 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviSight } from '../../../../shared/contracts/vevavi.js';
-import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { newCardGaps, newCardSize } from '../../../../shared/vevavi/new-card-gaps.js';
 import { type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { farthestCoordinate } from '../domain/vevavi-position.js';
 import { type AroundHand, type Arrangement, fitsInto, isHidden } from './places-at-hand.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, commonOf, grownBy, movedTo, overlapOf } from './rectangles.js';
-import { nearestFreePosition } from './vevavi-fragment-placement.js';
+import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
 import { groupBounds, groupEdges, openGroups } from './vevavi-group-frames.js';
 import { resolveVevaviNodeSize, type VevaviNodeSizes } from './vevavi-node-size.js';
 
@@ -62,7 +62,14 @@ export class CanvasInSight {
       ...resolveVevaviNodeSize(node, measuredSizes),
       ...collapsed.get(node.groupId ?? ''),
     }));
-    this.#drawnCards = cards.filter(({ groupId = '' }) => !collapsed.has(groupId));
+    const growingIds = new Set(content.flatMap(({ id, data }) => (data.draft?.requestedKind === 'text' ? id : [])));
+    this.#drawnCards = [
+      ...cards
+        .filter(({ groupId = '' }) => !collapsed.has(groupId))
+        // A text becomes wider while the user writes it.
+        .map((card) => (growingIds.has(card.id) ? { ...card, width: Math.max(card.width, newCardSize.width) } : card)),
+      ...(sight?.hand ? [{ id: '', ...sight.hand }] : []),
+    ];
     // A new card belongs beside content. Frames only count while there is nothing else.
     this.cards = cards.length > 0 ? cards : this.groups.map((group) => ({ id: group.id, ...groupBounds(group) }));
   }
@@ -205,7 +212,7 @@ export class CanvasInSight {
   /** There, or else at the nearest place with more room. Close to a frame it would look like a member. */
   #clearOfOthers(place: Point, { width, height }: NewCard): Point {
     const wished = { ...place, width, height };
-    const cards = new RectangleGrid(this.#drawnCards);
+    const cards = new RectangleGrid(this.#drawnCards, placementGap);
     const frames = new RectangleGrid(this.groups.map(groupBounds), gapOutOfSight);
     if (cards.isFree(wished) && frames.isFree(wished)) return place;
     return nearestFreePosition(place, wished, new RectangleGrid(this.taken(), gapOutOfSight), gapOutOfSight);

@@ -1,13 +1,10 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
-import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { newCardGaps, newCardSize } from '../../../../shared/vevavi/new-card-gaps.js';
 import type { CanvasCard } from './canvas-in-sight.js';
 import { cardsInLines, type LineGaps } from './cards-in-lines.js';
 import { boundsOf } from './rectangles.js';
 import { type LayoutAxes, layoutAxes } from './vevavi-layout-coordinates.js';
-
-/** The size of a card that has no content yet. */
-export const newCardSize: Size = { width: 220, height: 160 };
 
 /** Four written cards. More could not be read without coming closer. */
 const rowWidth = 1_200;
