@@ -17,18 +17,16 @@ import {
 import { placeOf } from '../rules/rectangles.js';
 import { clientPointOf } from './client-point.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
+import { HandAtEdge } from './hand-at-edge.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
 
 interface Drag {
   start: MoveStart;
   view: VevaviViewport;
   index: GroupAssignmentIndex;
-  /** How far from the edge of the stage the card was taken hold of. */
-  wayToEdge: number;
-  /** Whether the view goes along with a card that is held at the edge. */
-  pans?: boolean;
+  hand: HandAtEdge;
   /** What the next frame looks at. */
-  latest?: { node: DraggedNode; nodes: readonly DraggedNode[]; clientPoint: Point };
+  latest?: { node: DraggedNode; nodes: readonly DraggedNode[]; event: MouseEvent | TouchEvent };
   cancelFrame?(): void;
 }
 
@@ -38,14 +36,19 @@ export function useNodeDrag(context: VevaviContext) {
   const [pans, setPans] = useState(false);
 
   const handlers = useMemo(() => {
+    const panFromNow = (pans: boolean) => {
+      setPans(pans);
+      // The graph view begins only with the next move, and the hand rests.
+      const event = drag.current?.latest?.event;
+      if (pans && event instanceof MouseEvent) afterFrames(2, () => dispatchEvent(new MouseEvent(event.type, event)));
+    };
     const showPreview = (current: Drag) => {
       current.cancelFrame = undefined;
       if (!current.latest) return;
-      const { node, nodes, clientPoint } = current.latest;
-      const way = wayToEdge(context, clientPoint);
-      // Who takes a card that lies at the edge moves it there. The view waits until the hand comes from within or goes out.
-      current.pans ||= way > panningEdge || way < current.wayToEdge - leastWayOut;
-      setPans(current.pans && !isBesideStage(context, clientPoint));
+      const { node, nodes, event } = current.latest;
+      const clientPoint = clientPointOf(event);
+      if (isBesideStage(context, clientPoint)) current.hand.leave();
+      else current.hand.move(wayToEdge(context, clientPoint), clientPoint);
       const assignment = groupAssignments(current.index, nodes).find(({ nodeId }) => nodeId === node.id);
       const groupId = assignment && (assignment.groupId ?? current.index.groupByNodeId.get(node.id));
       const mode = assignment?.groupId ? 'entering' : 'leaving';
@@ -61,7 +64,7 @@ export function useNodeDrag(context: VevaviContext) {
             start,
             view,
             index: groupAssignmentIndex(start.nodes, nodes),
-            wayToEdge: wayToEdge(context, clientPointOf(event)),
+            hand: new HandAtEdge(wayToEdge(context, clientPointOf(event)), panFromNow),
           };
         context.view.update({ cardsDragged: true, raisedNodeIds: raisedNodeIds(context, start, nodes) });
       },
@@ -69,7 +72,7 @@ export function useNodeDrag(context: VevaviContext) {
       onNodeDrag(event, node, nodes) {
         const { current } = drag;
         if (!current) return;
-        current.latest = { node, nodes: nodes.length ? nodes : [node], clientPoint: clientPointOf(event) };
+        current.latest = { node, nodes: nodes.length ? nodes : [node], event };
         current.cancelFrame ??= afterFrames(1, () => showPreview(current));
       },
 
@@ -77,7 +80,6 @@ export function useNodeDrag(context: VevaviContext) {
         const { current } = drag;
         const { raisedNodeIds: raised } = context.view.getState();
         endDrag(context, drag);
-        setPans(false);
         if (!current || !isStillOpen(context, current.start)) return;
         // The view has gone along with a card that was held at the edge.
         if (isCalledOff(event) || isBesideStage(context, clientPointOf(event)))
@@ -99,9 +101,6 @@ export function useNodeDrag(context: VevaviContext) {
   return { ...handlers, autoPanOnNodeDrag: pans };
 }
 
-/** Nearer to the edge, the graph view moves the canvas under a card. */
-const panningEdge = 40;
-const leastWayOut = 8;
 /** Who carries a card out of sight goes on over the edge of the stage. */
 const farthestBeside = 80;
 
@@ -119,6 +118,7 @@ function isBesideStage({ stage }: VevaviContext, { x }: Point): boolean {
 
 function endDrag(context: VevaviContext, drag: { current?: Drag }): void {
   drag.current?.cancelFrame?.();
+  drag.current?.hand.leave();
   drag.current = undefined;
   context.view.update({ cardsDragged: false, raisedNodeIds: [], groupDropPreview: undefined });
 }

@@ -320,7 +320,7 @@ test('the canvas moves under a card that is held at its edge, and not while that
   await page.close();
 });
 
-test('the canvas stays under a card that is taken hold of at its edge, until the hand goes out', async () => {
+test('the canvas stays under a card that is taken hold of at its edge, until the hand goes out and rests', async () => {
   const page = await browser.openCanvas('vevavi');
   await shown(page);
   const view = () =>
