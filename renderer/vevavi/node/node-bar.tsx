@@ -8,12 +8,21 @@ import {
   type Viewport,
 } from '@xyflow/react';
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
-import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import type { Size } from '../../../shared/contracts/foundation.js';
 import { hear } from '../../app/ui/hear.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
-import { type BarPlace, type BarSizes, barRoom, type PlacedBars, placeBars } from './place-bar.js';
+import {
+  type BarName,
+  type BarPlace,
+  type BarSizes,
+  barRoom,
+  isLine,
+  type PlacedBars,
+  placeBars,
+  titleHeight,
+} from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 import { whenViewRests } from './when-view-rests.js';
 
@@ -65,7 +74,7 @@ function NodeBar({
   children,
 }: {
   nodeId: string;
-  place?: Point;
+  place?: PlacedBars[BarName];
   detached?: boolean;
   onMeasure(size?: Size): void;
   children: ReactNode;
@@ -74,10 +83,19 @@ function NodeBar({
   const maxWidth = useViewportStore(barRoom);
   useBarInTabOrder(bar, nodeId);
   useOwnScrolling(bar);
+  const isFolded = Boolean(place && !place.at);
+  const wasFolded = useRef(isFolded);
+  useLayoutEffect(() => {
+    wasFolded.current = isFolded;
+  });
   useLayoutEffect(() => {
     const { current: element } = bar;
     if (!element) return;
-    const measure = () => onMeasure({ width: element.offsetWidth, height: element.offsetHeight });
+    const measure = () => {
+      const size = { width: element.offsetWidth, height: element.offsetHeight };
+      // What counts is how large it is unfolded.
+      if (!(wasFolded.current && isLine(size))) onMeasure(size);
+    };
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
@@ -91,7 +109,7 @@ function NodeBar({
     <NodeToolbar
       nodeId={nodeId}
       isVisible
-      className="node-bar nodrag nopan"
+      className={`node-bar nodrag nopan ${isFolded ? 'is-folded' : ''}`}
       style={detached ? wholeCanvas : (style ?? { visibility: 'hidden' })}
     >
       <div ref={bar} style={{ maxWidth }}>
@@ -161,8 +179,9 @@ function useRestingView(viewportStore: ReactFlowStoreApi['viewportStore']): stri
   return restsAt;
 }
 
-/** What a frame around cards shows of itself: its name. */
+/** What is clicked of a frame around cards. */
 const groupName: Size = { width: 200, height: 24 };
+const edgeWidth = 12;
 
 /** Where the user may click next. From its sources a card is made, so they are looked at with it. */
 function othersInView(
@@ -175,8 +194,17 @@ function othersInView(
     const place = onScreen(placeOf(node), viewport);
     const isHidden = node.id === nodeId || nodes.get(node.parentId ?? '')?.data.collapsed;
     if (isHidden || !overlaps(place, { x: 0, y: 0, ...stage })) return [];
-    const isFrame = node.data.kind === 'group' && !node.data.collapsed;
-    const weight = lines.some(({ source }) => source === node.id) ? 2 : 1;
-    return { ...place, ...(isFrame && groupName), weight };
+    if (node.data.kind === 'group' && !node.data.collapsed) {
+      // An edge is long enough to be taken hold of beside what somebody has opened.
+      const lowerEdge = { ...place, y: place.y + place.height - edgeWidth, height: edgeWidth, weight: 0 };
+      return [{ ...place, ...groupName }, lowerEdge];
+    }
+    const title = node.data.kind === 'instruction' ? 0 : titleHeight;
+    return {
+      ...place,
+      y: place.y - title,
+      height: place.height + title,
+      weight: lines.some(({ source }) => source === node.id) ? 2 : 1,
+    };
   });
 }

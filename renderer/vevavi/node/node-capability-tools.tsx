@@ -36,45 +36,48 @@ export function NodeCapabilityTools({
   menuOpen?: boolean;
 }): ReactNode {
   const { t, formatNumber } = useLocale();
-  const [menuOpen, setMenuOpen] = useState(initiallyOpen);
-  const { container, button, leave } = useMenuAtButton(menuOpen, () => setMenuOpen(false));
+  const [menu, setMenu] = useState(initiallyOpen ? menuTools : undefined);
+  const { container, button, leave } = useMenuAtButton(menu !== undefined, () => setMenu(undefined));
+  const barred = (tool: NodeTool) =>
+    tool === 'expand-image' && isTooLarge && { disabled: true, title: t('vevavi.pictureTooLarge') };
   return (
     <div ref={container} className="node-tools bar" role="toolbar" aria-label={t('vevavi.nodeTools.label')}>
-      {barTools.map(([tool, label, icon]) => {
-        const isBarred = tool === 'expand-image' && isTooLarge;
-        return (
-          <button
-            key={tool}
-            type="button"
-            className="btn btn--small"
-            {...(isBarred && { disabled: true, title: t('vevavi.pictureTooLarge') })}
-            onClick={(event) => {
-              event.stopPropagation();
-              setMenuOpen(false);
-              onOpenTool(tool);
-            }}
-          >
-            <Icon name={icon} />
-            {t(label)}
-            {isBarred && <span className="count">≤ {formatNumber(longestServiceSide)} px</span>}
-          </button>
-        );
-      })}
+      {barTools.map(([tool, label, icon]) => (
+        <button
+          key={tool}
+          type="button"
+          className="btn btn--small"
+          {...barred(tool)}
+          onClick={(event) => {
+            event.stopPropagation();
+            setMenu(undefined);
+            onOpenTool(tool);
+          }}
+        >
+          <Icon name={icon} />
+          {t(label)}
+          {barred(tool) && <span className="count">≤ {formatNumber(longestServiceSide)} px</span>}
+        </button>
+      ))}
       <span className="bar__rule" />
       <IconButton
         icon="more"
         label={t('vevavi.nodeTools.more')}
         ref={button}
         aria-haspopup="menu"
-        aria-expanded={menuOpen}
+        aria-expanded={menu !== undefined}
         onClick={(event) => {
           event.stopPropagation();
-          setMenuOpen(!menuOpen);
+          // A folded bar has nothing but this button.
+          const isFolded = event.currentTarget.closest('.is-folded');
+          setMenu(menu ? undefined : isFolded ? [...barTools, ...menuTools] : menuTools);
         }}
       />
-      <PresenceLayer value={menuOpen || undefined}>
-        {() => (
+      <PresenceLayer value={menu}>
+        {(tools) => (
           <ToolMenu
+            tools={tools}
+            barred={barred}
             onChoose={(tool) => {
               leave();
               onOpenTool(tool);
@@ -86,7 +89,15 @@ export function NodeCapabilityTools({
   );
 }
 
-function ToolMenu({ onChoose }: { onChoose(tool: NodeTool): void }): ReactNode {
+function ToolMenu({
+  tools,
+  barred,
+  onChoose,
+}: {
+  tools: readonly ToolEntry[];
+  barred(tool: NodeTool): false | { disabled: boolean; title: string };
+  onChoose(tool: NodeTool): void;
+}): ReactNode {
   const { t } = useLocale();
   const menu = useRef<HTMLDivElement>(null);
   const [above, setAbove] = useState(false);
@@ -94,12 +105,13 @@ function ToolMenu({ onChoose }: { onChoose(tool: NodeTool): void }): ReactNode {
   useLayoutEffect(() => setAbove(menu.current!.getBoundingClientRect().bottom > window.innerHeight), []);
   return (
     <Menu ref={menu} label={t('vevavi.nodeTools.more')} className={above ? 'menu--tight menu--above' : 'menu--tight'}>
-      {menuTools.map(([tool, label, icon]) => (
+      {tools.map(([tool, label, icon]) => (
         <button
           key={tool}
           type="button"
           role="menuitem"
           className="menu__item"
+          {...barred(tool)}
           onClick={(event) => {
             event.stopPropagation();
             onChoose(tool);

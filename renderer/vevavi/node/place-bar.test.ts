@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import { overlaps } from '../rules/rectangles.js';
-import { type BarPlace, placeBar, placeBars } from './place-bar.js';
+import { type BarPlace, foldedBar, placeBar, placeBars } from './place-bar.js';
 
 const stage = { width: 1_000, height: 800 };
 const tools = { side: 'top', bar: { width: 350, height: 40 } } as const;
@@ -41,48 +40,14 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
     { x: 632, y: 230 },
   ],
   [
-    'beside the tools where only they have room',
-    {
-      ...line,
-      card: at(400, 300),
-      tools: at(325, 504, 350, 40),
-      others: [at(100, 545, 800), at(0, 90, 1_000, 200), at(100, 300), at(620, 300)],
-    },
-    { x: 683, y: 504 },
-  ],
-  [
-    'near its card where it has no room',
-    {
-      ...line,
-      card: at(300, 340, 85, 47),
-      others: [at(8, 90, 290, 650), at(300, 392, 350, 348), at(300, 90, 350, 268)],
-    },
-    { x: 657, y: 343.5 },
-  ],
-  [
-    'at the lower edge where there is no room near its card either',
-    { ...tools, card: at(400, 300), others: around },
-    { x: 325, y: 744 },
-  ],
-  [
-    'on top of the tools there',
-    {
-      ...line,
-      card: at(400, 300),
-      tools: at(325, 744, 350, 40),
-      others: around.map((card) => ({ ...card, height: 180 })),
-    },
-    { x: 380, y: 688 },
-  ],
-  [
     'opened at its card, over others where it hides least',
     { ...opened, card: at(400, 300), others: [...around.slice(0, 6), at(400, 560), at(610, 560)] },
     { x: 392.75, y: 504 },
   ],
   [
     'opened over other cards before it hides those from which its own is made',
-    { ...opened, card: at(400, 300), others: [at(400, 90), { ...at(400, 510), weight: 2 }] },
-    { x: 284, y: 123 },
+    { ...opened, card: at(400, 300), others: [at(180, 90, 640), { ...at(180, 510, 640), weight: 2 }] },
+    { x: 400, y: 123 },
   ],
   [
     'opened where its line was pressed',
@@ -99,6 +64,8 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
   expect(placeBar({ stage, ...place })).toMatchObject(expected);
 });
 
+const afresh = { stood: {}, since: 'moved' } as const;
+
 test('on a board with rows of pictures and their texts each next card can be clicked', () => {
   const columns = [270, 494, 718];
   const rows = [
@@ -109,37 +76,34 @@ test('on a board with rows of pictures and their texts each next card can be cli
   ];
   const cards = rows.flatMap(({ y, height }) => columns.map((x) => at(x, y, 207, height)));
   const oneLine = { width: 350, height: 40 };
-  const holds = ({ x, y, width, height }: Rectangle, card: Rectangle) => {
-    const middle = { x: card.x + card.width / 2, y: card.y + card.height / 2 };
-    return middle.x > x && middle.x < x + width && middle.y > y && middle.y < y + height;
-  };
-  for (const side of ['top', 'bottom'] as const) {
-    for (const card of cards) {
-      const others = cards.filter((other) => other !== card);
-      const place = { ...placeBar({ card, others, side, stage, bar: oneLine }), ...oneLine };
-      expect(cards.filter((each) => holds(place, each))).toEqual([]);
+  for (const card of cards) {
+    const others = cards.filter((other) => other !== card);
+    const placed = placeBars({ card, others, stage }, { tools: oneLine, prompt: oneLine }, afresh);
+    for (const bar of [placed.tools!, placed.prompt!]) {
+      expect(overlaps(card, bar, 60)).toBe(true);
+      expect(others.filter((other) => overlaps(other, bar, -3))).toEqual([]);
     }
   }
 });
 
-test('the line of a label that is nudged goes along, and then to the nearest free place', () => {
+test('the line of a label that is nudged goes along, and folds where it has no room', () => {
   const sizes = { prompt: line.bar };
   const label = at(300, 340, 85, 47);
   const others = [at(8, 90, 290, 650), at(300, 392, 350, 348), at(300, 90, 350, 238)];
-  let stood = placeBars({ card: label, stage, others }, sizes, { stood: {}, since: 'moved' });
+  let stood = placeBars({ card: label, stage, others }, sizes, afresh);
   expect(stood.prompt?.x).toBe(417);
   const ways = [8, 16, 24, 32].map((up) => {
     stood = placeBars({ card: { ...label, y: label.y - up }, stage, others }, sizes, { stood, since: 'moved' });
     return stood.prompt?.y;
   });
-  expect(ways).toEqual([339, 331, 323, 341.5]);
-  expect(stood.prompt?.x).toBe(417);
+  expect(ways).toEqual([339, 331, 323, 363]);
+  expect(stood.prompt).toEqual({ x: 357, y: 363, ...foldedBar });
 });
 
 test('the tools of a card leave the middle of one that comes below them', () => {
   const sizes = { tools: tools.bar };
   const scene = { card: at(634, 300, 45, 59), stage };
-  const stood = placeBars(scene, sizes, { stood: {}, since: 'moved' });
+  const stood = placeBars(scene, sizes, afresh);
   const { x, y } = stood.tools!;
   const rim = at(x, y + 30, 60, 60);
   expect(placeBars({ ...scene, others: [rim] }, sizes, { stood, since: 'still' })).toEqual(stood);
@@ -153,15 +117,15 @@ test('the bars of a card stay while others come beside it, and a prompt opens wh
   const sizes = { prompt: { width: 240, height: 40 }, tools: { width: 280, height: 40 } };
   const open = { ...sizes, prompt: { width: 432, height: 144 } };
   const scene = { card: at(400, 300), stage };
-  const first = placeBars(scene, sizes, { stood: {}, since: 'moved' });
+  const first = placeBars(scene, sizes, afresh);
   expect(first).toMatchObject({ prompt: { x: 380, y: 516 }, tools: { x: 360, y: 227 } });
   const crowded = { ...scene, others: [at(400, 60), at(400, 520)] };
   expect(placeBars(crowded, sizes, { stood: first, since: 'still' })).toEqual(first);
   const opened = placeBars(crowded, open, { stood: first, since: 'still' });
-  expect(opened).toMatchObject({ prompt: { x: 284, y: 516 }, tools: first.tools });
+  expect(opened).toMatchObject({ prompt: { x: 284, y: 504 }, tools: first.tools });
   expect(placeBars(crowded, open, { stood: opened, since: 'still' })).toEqual(opened);
   expect(placeBars(crowded, sizes, { stood: first, since: 'moved' }).prompt).not.toMatchObject({ x: 380, y: 516 });
 
   // Where only the line would have room, it stands elsewhere from the beginning.
-  expect(placeBars({ ...scene, card: at(400, 460) }, sizes, { stood: {}, since: 'moved' }).prompt?.y).toBe(339);
+  expect(placeBars({ ...scene, card: at(400, 460) }, sizes, afresh).prompt?.y).toBe(339);
 });

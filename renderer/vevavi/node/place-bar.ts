@@ -5,12 +5,15 @@ import { coveredShare, overlaps } from '../rules/rectangles.js';
 const barDistance = 16;
 /** Tried one after the other. The least is clear of the grips at the corners, and the others still are at the card. */
 const distances = [barDistance, 4, 36, 56];
-/** Opened or where no place covers nothing else, a bar may stand this far from its card. */
+/** What somebody has opened may stand this far from its card. */
 const fartherDistances = [96, 136];
-/** A line without room at its card rather stands near it than at the edge of the stage. */
-const nearbyDistances = [barDistance, 56, ...fartherDistances, 176, 216, 256];
-const nearbyAsides = Array.from({ length: 21 }, (_, step) => 30 * step - 300);
 const mostDistance = 150;
+/** A bar without room at its card is a button in one of its corners. */
+export const foldedBar: Size = { width: 28, height: 28 };
+/** What is narrower has only its button to show. */
+const leastLine = 60;
+/** How far the button lies from the sides of a card in which it has room. */
+const foldedInset = 8;
 /** Hidden under a bar, this much of another card is not missed. */
 const rim = 3;
 /** Nor this much, as long as a bar only goes along with its card. */
@@ -18,7 +21,7 @@ const rimOnTheWay = 8;
 /** What the handles of its lines take at the sides of a card. */
 const handlesWidth = 24;
 /** The height of the title over a card. */
-const titleHeight = 17;
+export const titleHeight = 17;
 /** Around the bars of the canvas itself. */
 const margins = { top: 64, bottom: 72, side: 8 };
 /** The controls of the view, in the lower left corner, with the room around them. */
@@ -45,32 +48,29 @@ interface Standing {
   distance: number;
   /** How far along that side: from 0, where both begin at one line, to 1, where both end at one. */
   share: number;
-  /** How far from there. */
-  aside?: number;
 }
 
 const shares = Array.from({ length: 33 }, (_, step) => step / 32);
 const sides = ['bottom', 'top', 'right', 'left'] as const;
-const standings = sides.flatMap((side) =>
-  shares.flatMap((share): Standing[] => [
-    ...[...distances, ...fartherDistances].map((distance) => ({ of: 'card' as const, side, distance, share })),
-    { of: 'tools', side, distance: margins.side, share },
-    ...(side === 'bottom' ? [{ of: 'stage' as const, side, distance: 0, share }] : []),
-  ]),
-);
-const nearby = sides.flatMap((side) =>
-  nearbyDistances.flatMap((distance) =>
-    nearbyAsides.map((aside): Standing => ({ of: 'card', side, distance, share: 0.5, aside })),
-  ),
-);
-const isAtCard = ({ of, distance, aside }: Standing) => of === 'card' && distances.includes(distance) && !aside;
+const along = (of: Standing['of'], side: Standing['side'], distance: number) =>
+  shares.map((share): Standing => ({ of, side, distance, share }));
+const placesAtCard = sides.flatMap((side) => [
+  ...distances.flatMap((distance) => along('card', side, distance)),
+  ...along('tools', side, margins.side),
+]);
+const placesWhenOpened = [
+  ...placesAtCard,
+  ...sides.flatMap((side) => fartherDistances.flatMap((distance) => along('card', side, distance))),
+  ...along('stage', 'bottom', 0),
+];
 
-type BarName = 'prompt' | 'tools';
+export type BarName = 'prompt' | 'tools';
 export type BarSizes = Partial<Record<BarName, Size>>;
-export type PlacedBars = Partial<Record<BarName, Rectangle & { at: Standing }>>;
+/** A bar that has no standing is folded into a button. */
+export type PlacedBars = Partial<Record<BarName, Rectangle & { at?: Standing }>>;
 
 /** Tools, and a prompt until it is pressed. */
-const isLine = ({ height }: Size) => height <= 40;
+export const isLine = ({ height }: Size) => height <= 40;
 
 /**
  * Places the bars of a card clear of each other. They stay until one lies where another card is clicked, and go along with
@@ -86,12 +86,14 @@ export function placeBars(
   for (const name of ['tools', 'prompt'] as const) {
     const [bar, before] = [sizes[name], stood[name]];
     if (!bar) continue;
-    const { tools } = placed;
-    const wish: BarPlace = { ...scene, bar, side: name === 'tools' ? 'top' : 'bottom', tools };
-    const kept = before && { ...bar, ...pointOf(before.at, wish), at: before.at };
+    const wish: BarPlace = { ...scene, bar, side: name === 'tools' ? 'top' : 'bottom', tools: placed.tools };
+    const kept = before?.at && { ...bar, ...pointOf(before.at, wish), at: before.at };
     const stays = kept && isLine(before) === isLine(bar) && (since === 'moving' || canStay(kept, wish, since));
-    const opensAt = before && { ...before, ...pointOf(before.at, { ...wish, bar: before }) };
-    placed[name] = stays ? kept : { ...bar, ...placeBar({ ...wish, opensAt }) };
+    const opensAt = before?.at && { ...before, ...pointOf(before.at, { ...wish, bar: before }) };
+    // While the view moves, what is folded stays so.
+    const isFolded = isLine(bar) && (bar.width < leastLine || (before && !before.at && since === 'moving'));
+    const at = isFolded ? undefined : placeBar({ ...wish, opensAt });
+    placed[name] = (stays && kept) || (at ? { ...bar, ...at } : foldedPlace(name, wish));
   }
   return placed;
 }
@@ -100,7 +102,7 @@ function canStay(place: Rectangle & { at: Standing }, wish: BarPlace, since: 'st
   const { bar, tools, others = [] } = wish;
   if (since === 'still') return !(tools && overlaps(place, tools)) && !(isLine(bar) && hidesMiddle(place, wish));
   const hidesOther = others.some((other) => overlaps(other, place, -rimOnTheWay));
-  return isLine(bar) && isAtCard(place.at) && isInView(wish) && !hidesOther && !isOverOwn(place, wish);
+  return isLine(bar) && isInView(wish) && !hidesOther && !isOverOwn(place, wish);
 }
 
 const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
@@ -124,11 +126,11 @@ const withItsParts = ({ x, y, width, height }: Rectangle): Rectangle => ({
 });
 
 /**
- * Puts a bar where it covers no other card: at its own, as near as it can to the middle of the usual side, else beside the
- * tools, near the card or at the lower edge of the stage. What somebody has opened rather covers a part of others than stand
- * far from its card.
+ * Puts a bar at its card where it covers no other one, as near as it can to the middle of the usual side. What is only a line
+ * has no place where there is no such room. What somebody has opened rather covers a part of others, or lies at the lower edge
+ * of the stage.
  */
-export function placeBar(wish: BarPlace): Point & { at: Standing } {
+export function placeBar(wish: BarPlace): (Point & { at: Standing }) | undefined {
   const { card, bar, side, tools, opensAt } = wish;
   const usual: Standing = { of: 'card', side, distance: barDistance, share: 0.5 };
   // A bar that is wider than its card would look in from the side where the card has gone.
@@ -143,47 +145,60 @@ export function placeBar(wish: BarPlace): Point & { at: Standing } {
     if (at.of === 'tools' && !tools) return Infinity;
     const place = { ...bar, ...pointOf(at, wish) };
     const others = all.filter((other) => overlaps(other, place));
-    const hidden = others.reduce((sum, other) => sum + (other.weight ?? 1) * coveredShare(other, place), 0);
     const way = Math.hypot(place.x - middles[at.of].x, place.y - middles[at.of].y) / 1_000;
+    if (isLine(bar)) {
+      if (isOverOwn(place, wish) || others.some((other) => overlaps(other, place, -rim))) return Infinity;
+      // A prompt stands rather beside the tools than where it could not open.
+      const opened = { ...openedPrompt, ...pointOf(at, { ...wish, bar: openedPrompt }) };
+      return way + (at.of === 'tools' ? 1 : 0) + (side === 'bottom' && isOverOwn(opened, wish) ? 1.1 : 0);
+    }
+    const hidden = others.reduce((sum, other) => sum + (other.weight ?? 1) * coveredShare(other, place), 0);
     if (isOverOwn(place, wish)) {
       return at.of === 'stage' ? 1_000 + hidden + coveredShare(withItsParts(card), place) + way : Infinity;
     }
-    if (!isLine(bar)) {
-      const isElsewhere = opensAt && coveredShare(opensAt, place) < 0.99;
-      const isPressed = opensAt && isLine(opensAt) && !isElsewhere;
-      const isFar = !isPressed && !overlaps(card, place, mostDistance);
-      const loose = at.of === 'card' ? Math.abs(at.distance - barDistance) / 150 : 1;
-      return hidden + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
-    }
-    if (others.some((other) => overlaps(other, place, -rim))) {
-      return (hidesMiddle(place, { others }) ? 200 : 100) + (at.of === 'stage' ? 0 : 50) + hidden + way / 100;
-    }
-    if (at.of !== 'card') return way + (at.of === 'tools' ? 1 : 3);
-    // Near its card it may stand on any side.
-    if (!isAtCard(at)) return 2 + (at.distance + Math.abs(at.aside ?? 0) / 2) / 1_000;
-    // A prompt that could not open here stands rather beside the tools.
-    const opened = { ...openedPrompt, ...pointOf(at, { ...wish, bar: openedPrompt }) };
-    return way + (side === 'bottom' && isOverOwn(opened, wish) ? 1.1 : 0);
+    const isElsewhere = opensAt && coveredShare(opensAt, place) < 0.99;
+    const isPressed = opensAt && isLine(opensAt) && !isElsewhere;
+    const isFar = !isPressed && !overlaps(card, place, mostDistance);
+    const loose = at.of === 'card' ? Math.abs(at.distance - barDistance) / 150 : 1;
+    return 3 * hidden + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
   };
-  const places = isLine(bar) ? [...standings, ...nearby] : standings;
+  const places = isLine(bar) ? placesAtCard : placesWhenOpened;
   // Other cards only add to it, and there may be thousands: so the best places come first, and most need no look at them.
   const leastCosts = places.map((at) => costOf(at, []));
-  let [best, cost] = [0, Infinity];
+  let best: Standing | undefined;
+  let [bestIndex, cost] = [0, Infinity];
   for (const index of [...places.keys()].sort((one, other) => leastCosts[one]! - leastCosts[other]!)) {
     if (leastCosts[index]! > cost) break;
     const next = costOf(places[index]!, wish.others ?? []);
-    if (next < cost || (next === cost && index < best)) [best, cost] = [index, next];
+    if (next < cost || (next === cost && index < bestIndex)) [best, bestIndex, cost] = [places[index], index, next];
   }
-  const at = places[best]!;
-  return { ...pointOf(at, wish), at };
+  return best && { ...pointOf(best, wish), at: best };
 }
 
-function pointOf({ of, side, distance, share, aside = 0 }: Standing, { card, bar, stage, tools }: BarPlace): Point {
+/** The button lies in a corner of a card that is large enough, otherwise right beside it if there is room. */
+function foldedPlace(name: BarName, { card, stage, tools, others = [] }: BarPlace): Rectangle {
+  const { width, height } = foldedBar;
+  const inset = card.width >= 3 * width && card.height >= 3 * height ? foldedInset : 0;
+  const [right, bottom] = [card.x + card.width, card.y + card.height];
+  const inside = { x: right - width - inset, y: name === 'tools' ? card.y + inset : bottom - height - inset };
+  const beside = [
+    { x: right + handlesWidth, y: inside.y },
+    { x: inside.x, y: bottom + foldedInset },
+    { x: inside.x, y: card.y - titleHeight - height },
+    { x: card.x - handlesWidth - width, y: inside.y },
+  ];
+  const taken = tools ? [...others, tools] : others;
+  const isFree = (place: Point) => !taken.some((other) => overlaps(other, { ...foldedBar, ...place }));
+  const { x, y } = (!inset && beside.find(isFree)) || inside;
+  return { ...foldedBar, x: between(x, 0, stage.width - width), y: between(y, 0, stage.height - height) };
+}
+
+function pointOf({ of, side, distance, share }: Standing, { card, bar, stage, tools }: BarPlace): Point {
   if (of === 'stage') return atLowerEdge(share, { bar, stage, tools });
   const one = (of === 'tools' && tools) || card;
   const [title, grips] = one === card ? [titleHeight, barDistance] : [0, 0];
-  const x = one.x + share * (one.width - bar.width) + aside;
-  const y = one.y + share * (one.height - bar.height) + aside;
+  const x = one.x + share * (one.width - bar.width);
+  const y = one.y + share * (one.height - bar.height);
   const place = {
     top: { x, y: one.y - title - distance - bar.height },
     bottom: { x, y: one.y + one.height + distance },

@@ -55,6 +55,23 @@ test('whichever card is selected, each other one can be clicked next, and the vi
   await page.close();
 });
 
+test('a card without room for its tools has one button for them, as long as the pointer is there', async () => {
+  const page = await openWhole('vevavi-tens');
+  const button = page.locator('.node-bar.is-folded .node-tools button:visible');
+  for (const card of await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all()) {
+    await card.click();
+    await drawn(page);
+    if (await button.count()) break;
+  }
+  await button.click();
+  await expect.poll(() => page.getByRole('menuitem').count(), inTime).toBe(7);
+  await page.keyboard.press('Escape');
+  await page.locator('.node-tools :focus').evaluate((element) => (element as HTMLElement).blur());
+  await page.mouse.move(5, 5);
+  await expect.poll(() => button.count(), inTime).toBe(0);
+  await page.close();
+});
+
 test('a card is taken hold of by the words of its title, not beside them', async () => {
   const page = await openWhole('vevavi');
   // Until the view rests, titles may be cut off at their right.
