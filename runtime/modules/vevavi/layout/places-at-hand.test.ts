@@ -107,6 +107,7 @@ it.each([
   ['below', 3, { x: 500, y: 330 }, [0, 500, 1_000, 200]],
   ['in one row below where the view ends', 5, { x: 500, y: 540 }, [0, 550, 1_000, 60]],
   ['beside', 3, { x: 740, y: 200 }, [720, 0, 280, 800]],
+  ['below, a little beyond the view,', 6, { x: 500, y: 540 }, [0, 550, 1_000, 60]],
 ] as const)(
   'lays photos %s a group rather than upon it when the hand is there',
   (_case, count, hand, [x, y, width, height]) => {

@@ -7,7 +7,7 @@ import {
   type VevaviAssetSize,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, overlapOf } from './rectangles.js';
+import { boundsOf, grownBy, overlapOf } from './rectangles.js';
 
 /** Cards that come together, in one of the ways in which they can lie around the hand. */
 export type Arrangement = readonly Rectangle[];
@@ -82,15 +82,19 @@ export function onTopAtHand(arrangements: readonly Arrangement[], around: Around
     others.overlapping(titleRoom(card)).every((other) => other.width * other.height > card.width * card.height);
   const groups = new RectangleGrid(around.besideGroups);
   const limits = limitsFor(arrangements, around);
-  const near = (reach: Reach, isRight: (card: Rectangle) => boolean) =>
-    nearest(arrangements, { ...limits, reach, isRight });
-  const onTop = (isBeside: (card: Rectangle) => boolean) =>
-    near(none, (card) => isBeside(card) && hidesNone(card)) ??
-    near(besideLowCards, (card) => isBeside(card) && isClearOfSmaller(card)) ??
-    near(half, (card) => isBeside(card) && hidesNone(card)) ??
-    near(half, isBeside);
-  return onTop((card) => groups.isFree(card)) ?? onTop(() => true)!;
+  const { width, height } = boundsOf(arrangements[0]!);
+  const partlySeen = { ...limits, area: limits.area && grownBy(Math.min(width, height) / 3, limits.area) };
+  const onTop = (isBeside: (card: Rectangle) => boolean, within = limits) => {
+    const near = (reach: Reach, isRight: (card: Rectangle) => boolean) =>
+      nearest(arrangements, { ...within, reach, isRight: (card) => isBeside(card) && isRight(card) });
+    return near(none, hidesNone) ?? near(besideLowCards, isClearOfSmaller) ?? near(half, hidesNone) ?? near(half, any);
+  };
+  const isBesideGroups = (card: Rectangle) => groups.isFree(card);
+  // Rather a little beyond the view than upon a group to which they do not belong.
+  return onTop(isBesideGroups) ?? onTop(isBesideGroups, partlySeen) ?? onTop(any)!;
 }
+
+const any = () => true;
 
 interface Limits {
   area?: Rectangle;
