@@ -1,11 +1,12 @@
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import { cutText } from '../../../platform/file-names.js';
-import type { Point } from '../../../shared/contracts/foundation.js';
+import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { VEVAVI_TEXT_RESIZE_BOUNDS } from '../../../shared/contracts/vevavi-card-sizes.js';
 import { draftSettings } from '../../../shared/generation/draft-settings.js';
+import { estimateVevaviNodeSize } from '../../modules/vevavi/layout/vevavi-node-size.js';
 import { cardFrame } from './card-frame.js';
 import { resolutions } from './confirmed-generation-settings.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
@@ -130,7 +131,7 @@ function createDraft(
     const nodeId = services.vevaviNodeCreations.addDraft({
       sessionOrVevaviId: sessionId,
       sourceNodeIds,
-      position: args.position,
+      position: args.position ?? (settings && placeOfFirst(context, settings, sourceNodeIds)),
       ...(requestedKind && { requestedKind }),
       ...(settings && { generation: settings }),
       initial: { ...(title && { title }), ...(prompt && { prompt }) },
@@ -144,6 +145,23 @@ function createDraft(
       ...cardFrame(context, nodeId),
     };
   });
+}
+
+/** The first of several results comes in the draft: where there is room for the others beside it. */
+function placeOfFirst(
+  { services, sessionId }: PiRunContext,
+  { parameters, aspectRatio = '1:1' }: VevaviNodeGenerationSpec,
+  sourceNodeIds: string[],
+): Point | undefined {
+  const count = Number(parameters?.batch ?? 1);
+  if (!(count > 1)) return undefined;
+  const [width = 1, height = 1] = aspectRatio.split(':').map(Number);
+  const items = [{ id: '', name: '', kind: 'image' as const, width, height }];
+  const result = estimateVevaviNodeSize({ kind: 'artifact', data: { title: '', items } });
+  const draft = estimateVevaviNodeSize({ kind: 'artifact', data: { title: '', draft: {} } });
+  const first = { width: Math.max(result.width, draft.width), height: Math.max(result.height, draft.height) };
+  const sizes = [first, ...Array<Size>(count - 1).fill(result)];
+  return services.vevaviNodePlacement.nextForResults(sessionId, sizes, { sourceNodeIds })[0];
 }
 
 function createNote(

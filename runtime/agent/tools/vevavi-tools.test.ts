@@ -175,6 +175,21 @@ it('puts the cards of one turn in rows, as one reads them, where all of them hav
   expect(y).toBeGreaterThan(184);
 });
 
+it('puts the draft of several pictures where all of them have room side by side', async () => {
+  const { call, card, services, sessionId } = open();
+  services.vevaviNodePlacement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_200, height: 700 }, zoom: 1 });
+  const { nodeId: photo } = await call('vevavi_create_node', { text: 'A photo' });
+  await call('vevavi_resize_node', { nodeId: photo, width: 900, height: 300 });
+  await call('vevavi_move_nodes', { positions: [{ nodeId: photo, x: 0, y: 0 }] });
+  const generation = { kind: 'image', parameters: { batch: '4' } };
+  const { nodeId } = await call('vevavi_create_node', { requestedKind: 'image', prompt: 'A ferry', generation });
+  const { x, y } = card(nodeId).position;
+  const size = { width: 135, height: 135 };
+  const origin = { sourceNodeIds: [], firstNodeId: nodeId };
+  const others = services.vevaviNodePlacement.nextForResults(sessionId, [size, size, size], origin);
+  expect(others).toEqual([199, 398, 597].map((beside) => ({ x: x + beside, y })));
+});
+
 it('says how large cards are with their new texts, and keeps all of a text in sight that was', async () => {
   const { call } = openAgentTools(createVevaviTools);
   const { nodeId } = await call('vevavi_create_node', { title: 'List', text: 'Tea' });

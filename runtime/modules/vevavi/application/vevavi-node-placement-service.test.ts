@@ -121,6 +121,31 @@ it('keeps several cards together where the user sees them', () => {
   );
 });
 
+it('puts results one by one into free room in sight where all of them have none', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const walls = [
+    [0, 170, 150, 230],
+    [174, 0, 352, 140],
+    [174, 164, 102, 236],
+    [424, 164, 102, 236],
+    [300, 288, 100, 112],
+    [550, 0, 150, 230],
+  ].map(([x, y, width, height]) => ({ x, y, width, height }) as Rectangle);
+  addNodes(...walls.map(({ x, y, ...data }, index) => ({ id: `wall ${index}`, x, y, data })));
+  const size = { width: 100, height: 100 };
+  addNodes({ id: 'first', x: 300, y: 164, data: size });
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 700, height: 400 }, zoom: 1 });
+  for (const isOfCard of [true, false]) {
+    const origin = { sourceNodeIds: [], firstNodeId: 'first', isOfCard };
+    const places = placement.nextForResults(sessionId, [size, size], origin).sort((one, other) => one.x - other.x);
+    expect(places).toEqual([
+      expect.toSatisfy(({ x, y }: Point) => x >= 0 && x <= 50 && y >= 0 && y <= 46),
+      expect.toSatisfy(({ x, y }: Point) => x >= 550 && x <= 600 && y >= 254 && y <= 300),
+    ]);
+  }
+});
+
 it.each([
   [
     'beside the first where there is room',

@@ -142,22 +142,30 @@ export class VevaviNodePlacementService {
     const canvas = this.#open(sessionOrVevaviId);
     const first = canvas.cards.find(({ id }) => id === firstNodeId);
     if (first) return resultsBesideFirst(canvas, first, { sizes, isOfCard }).map(inWhole);
-    return this.#asBlock(sessionOrVevaviId, canvas, inRows(sizes, firstPlace, resultsInRow), sourceNodeIds);
+    const rowLengths = Array.from({ length: resultsInRow }, (_, shorter) => resultsInRow - shorter);
+    const arrangements = rowLengths.map((length) => inRows(sizes, firstPlace, length));
+    return this.#asBlock(sessionOrVevaviId, canvas, arrangements, sourceNodeIds);
   }
 
   /** Places for cards that an agent makes at once, in the rows that it wants. They keep them: nothing moves afterwards. */
   nextInRows(sessionOrVevaviId: string, rows: readonly (readonly Size[])[]): Point[] {
-    return this.#asBlock(sessionOrVevaviId, this.#open(sessionOrVevaviId), inGivenRows(rows, firstPlace));
+    return this.#asBlock(sessionOrVevaviId, this.#open(sessionOrVevaviId), [inGivenRows(rows, firstPlace)]);
   }
 
+  /** Puts them into the first arrangement for which there is room in sight. */
   #asBlock(
     sessionOrVevaviId: string,
     canvas: CanvasInSight,
-    cards: readonly Rectangle[],
+    arrangements: readonly Arrangement[],
     sourceNodeIds: readonly string[] = [],
   ): Point[] {
-    const wish = this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, boundsOf(cards));
-    return movedTo(canvas.roomInSight(wish) ?? canvas.nearestRoom(wish), cards).map(inWhole);
+    const wishFor = (cards: Arrangement) => this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, boundsOf(cards));
+    for (const cards of arrangements) {
+      const place = canvas.roomInSight(wishFor(cards));
+      if (place) return movedTo(place, cards).map(inWhole);
+    }
+    const [usual] = arrangements;
+    return movedTo(canvas.nearestRoom(wishFor(usual!)), usual!).map(inWhole);
   }
 
   /**

@@ -176,11 +176,11 @@ export class CanvasInSight {
     return nearest;
   }
 
-  /** Free room anywhere in sight. What belongs to cards that lie elsewhere comes there, too. */
-  roomInSight({ places, card, near }: Wish): Point | undefined {
+  /** Free room anywhere in sight, beside `placed` as well. What belongs to cards that lie elsewhere comes there, too. */
+  roomInSight({ places, card, near }: Wish, placed: readonly Rectangle[] = []): Point | undefined {
     const isElsewhere = near.length > 0 && !near.some((other) => this.sees(other));
     if (!this.#sight || isElsewhere) return undefined;
-    return new RoomInSight(this.#sight, this.taken()).find(places, card);
+    return new RoomInSight(this.#sight, [...this.taken(), ...placed]).find(places, card);
   }
 
   /** Close to the middle of the view: where there is room, or else within a group, or else where the card covers least. */

@@ -2,7 +2,7 @@ import type { Rectangle, Size } from '../../../../shared/contracts/foundation.js
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import type { CanvasCard, CanvasInSight } from './canvas-in-sight.js';
 import { placesAtHand } from './places-at-hand.js';
-import { inRows, resultsInRow } from './places-in-order.js';
+import { inRows, resultsInRow, sidesOf } from './places-in-order.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, movedTo, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
@@ -25,17 +25,54 @@ export function resultsBesideFirst(
   const isWhollySeen = (card: Rectangle) => !view || overlapOf(card, view) > 0.99 * card.width * card.height;
 
   const inLine = lines.find((cards) => cards.every((card) => isFree(card) && isWhollySeen(card)));
-  if (inLine) return inLine;
+  const free = inLine ?? togetherInSight(canvas, first, { sizes, isOfCard }) ?? singlyInSight(canvas, first, sizes);
+  if (free) return free;
   const [usual] = lines;
   const block = boundsOf(usual);
-  const wish = { places: [block] as const, card: { ...block, isByUser: isOfCard }, near: [first] };
-  const inSight = isOfCard && canvas.sees(first) ? canvas.roomBeside(wish) : canvas.roomInSight(wish);
-  if (inSight) return movedTo(inSight, usual);
   if (isOfCard && canvas.sees(first)) {
     const beside = canvas.leastCoveredBeside([first], block);
     return beside ? movedTo(beside, usual) : placesAtHand(lines, { taken: canvas.taken(first.groupId), view });
   }
   return usual.every(isFree) ? usual : movedTo(nearestFreePosition(block, block, taken, placementGap), usual);
+}
+
+/** Free room for all of them, in rows of the length that brings them nearest to the first. */
+function togetherInSight(
+  canvas: CanvasInSight,
+  first: CanvasCard,
+  { sizes, isOfCard }: { sizes: readonly Size[]; isOfCard: boolean },
+): Rectangle[] | undefined {
+  let nearest: Rectangle[] | undefined;
+  let least = Infinity;
+  for (let rowLength = Math.min(sizes.length, resultsInRow); rowLength > 0; rowLength -= 1) {
+    const cards = inRows(sizes, first, rowLength);
+    const card = { ...boundsOf(cards), isByUser: isOfCard };
+    const wish = { places: sidesOf([first], card), card, near: [first] };
+    const place = isOfCard && canvas.sees(first) ? canvas.roomBeside(wish) : canvas.roomInSight(wish);
+    const way = place ? wayBetween(first, { ...card, ...place }) : Infinity;
+    if (!place || way >= least - worthShorterRows) continue;
+    nearest = movedTo(place, cards);
+    least = way;
+  }
+  return nearest;
+}
+
+const worthShorterRows = 48;
+
+function singlyInSight(canvas: CanvasInSight, first: CanvasCard, sizes: readonly Size[]): Rectangle[] | undefined {
+  const placed: Rectangle[] = [];
+  for (const size of sizes) {
+    const place = canvas.roomInSight({ places: sidesOf([first], size), card: size, near: [first] }, placed);
+    if (!place) return undefined;
+    placed.push({ ...size, ...place });
+  }
+  return placed;
+}
+
+/** How far apart their sides are. */
+function wayBetween(one: Rectangle, other: Rectangle): number {
+  const { width, height } = boundsOf([one, other]);
+  return Math.hypot(Math.max(0, width - one.width - other.width), Math.max(0, height - one.height - other.height));
 }
 
 /**
