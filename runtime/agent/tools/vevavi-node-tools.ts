@@ -58,6 +58,7 @@ export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
                 ...(text !== undefined && writtenByAgent(context, update.nodeId, text)),
               })),
               revision: { origin: 'agent', agentRunId, ...(nodeWork && { sourceNodeIds: contextualSources(context) }) },
+              orderedAtNodeId: scopedTarget(context),
             }),
         );
         return {
@@ -167,7 +168,11 @@ function fillTextTool(context: PiRunContext): AgentTool {
       const input = { targetNodeId, ...(title !== undefined && { title }), text, sourceNodeIds };
       return vevaviMutation(context, { toolCallId, toolName: 'vevavi_fill_node_text', input }, () => {
         context.knownCards.requireKnown([targetNodeId]);
-        const filled = services.vevaviAgentContext.fillText(sessionId, { ...input, agentRunId });
+        const filled = services.vevaviAgentContext.fillText(sessionId, {
+          ...input,
+          agentRunId,
+          orderedAtNodeId: scopedTarget(context),
+        });
         return { ...filled, ...cardFrame(context, targetNodeId) };
       });
     },

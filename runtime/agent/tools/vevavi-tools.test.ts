@@ -255,6 +255,38 @@ it('writes into the card of its run, from the inputs of that card', async () => 
   expect(card(other).data.description).toBe('Filled too');
 });
 
+it.each([
+  ['vevavi_fill_node_text', (targetNodeId: string, text: string) => ({ targetNodeId, text })],
+  ['vevavi_update_nodes', (nodeId: string, text: string) => ({ updates: [{ nodeId, text }] })],
+])('changes only the card at which a text was ordered, and makes room for others: %s', async (name, args) => {
+  const { call, context, services, vevaviId } = open();
+  const make = async (text: string): Promise<string> => (await call('vevavi_create_node', { text })).nodeId;
+  const [caption, second] = [await make('Sea'), await make('Land')];
+  const { groupId } = services.vevaviGrouping.createGroup(vevaviId, { title: 'Day', nodeIds: [caption, second] });
+  const places = () =>
+    Object.fromEntries(
+      services.vevaviDocuments
+        .listActiveDocumentNodes(vevaviId)
+        .filter(({ kind }) => kind !== 'operation')
+        .map(({ id, x, y, data: { height = 0 } }) => [id, { x, y, height }]),
+    );
+  const frame = places()[groupId]!;
+  const below = await make('Night');
+  const positions = [{ nodeId: below, x: frame.x, y: frame.y + frame.height + 10 }];
+  services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
+  const before = places();
+  const poem = Array(12).fill('Waves').join('\n');
+
+  Object.assign(context, work(caption));
+  await call(name, args(caption, poem));
+  expect(places()).toEqual({ ...before, [caption]: { ...before[caption], height: 264 } });
+
+  Object.assign(context, { nodeWork: undefined });
+  await call(name, args(caption, `${poem}\n${poem}`));
+  expect(places()[groupId]!.height).toBeGreaterThan(frame.height);
+  expect(places()[below]).not.toEqual(before[below]);
+});
+
 it('reads each fact of the canvas once, with the room that every card takes', async () => {
   const { call, projectRoot } = open();
   const text = 'A long story. '.repeat(60).trim();

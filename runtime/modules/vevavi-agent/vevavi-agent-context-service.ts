@@ -205,7 +205,7 @@ export class VevaviAgentContextService {
   /** The sources must be connected to the card already. */
   fillText(
     sessionId: string,
-    { targetNodeId, text, title, prompt, sourceNodeIds, agentRunId }: VevaviTextFill,
+    { targetNodeId, text, title, prompt, sourceNodeIds, agentRunId, orderedAtNodeId }: VevaviTextFill,
   ): { nodeId: string; status: 'filled' } {
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionId);
     const draft = draftOf(this.#requireTarget(vevaviId, targetNodeId));
@@ -220,6 +220,7 @@ export class VevaviAgentContextService {
       text,
       title,
       agentRunId,
+      orderedAtNodeId,
       prompt: prompt ?? draft?.prompt,
       generation: draft?.generation,
       sourceNodeIds: references.map(({ nodeId }) => nodeId),

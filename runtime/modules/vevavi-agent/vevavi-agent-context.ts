@@ -103,4 +103,6 @@ export interface VevaviTextFill {
   prompt?: string;
   sourceNodeIds: readonly string[];
   agentRunId?: string;
+  /** The card at which the user has ordered the work. */
+  orderedAtNodeId?: string;
 }

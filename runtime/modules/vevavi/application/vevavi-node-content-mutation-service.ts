@@ -23,7 +23,12 @@ export interface VevaviContentRevisionContext {
   agentRunId?: string;
 }
 
-export interface VevaviContentUpdate {
+interface OrderedAtCard {
+  /** The card at which the user has ordered the work: it changes alone, as if they had written the words by hand. */
+  orderedAtNodeId?: string;
+}
+
+export interface VevaviContentUpdate extends OrderedAtCard {
   sessionOrVevaviId: string;
   updates: readonly VevaviNodeUpdate[];
   revision?: VevaviContentRevisionContext;
@@ -36,7 +41,7 @@ export interface VevaviDraftIntent {
   generation?: VevaviNodeGenerationSpec;
 }
 
-export interface VevaviNodeTextFill {
+export interface VevaviNodeTextFill extends OrderedAtCard {
   nodeId: string;
   text: string;
   title?: string;
@@ -69,6 +74,7 @@ export class VevaviNodeContentMutationService {
     sessionOrVevaviId,
     updates,
     revision,
+    orderedAtNodeId,
   }: VevaviContentUpdate): { updatedNodeIds: string[] } & PlacedElsewhere {
     const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
@@ -96,7 +102,7 @@ export class VevaviNodeContentMutationService {
         if (revision?.origin !== 'agent') return written;
         const room = this.#makeRoom(
           vevaviId,
-          texts.map(({ node }) => node),
+          texts.map(({ node }) => node).filter(({ id }) => id !== orderedAtNodeId),
         );
         pushedAway = room.pushedAway;
         return [...written, ...changedVevaviNodeUpserts(documents, vevaviId, room.changedNodeIds)];
@@ -127,7 +133,7 @@ export class VevaviNodeContentMutationService {
     sessionOrVevaviId: string,
     fill: VevaviNodeTextFill,
   ): { nodeId: string; status: 'filled' } & PlacedElsewhere {
-    const { nodeId, text, title, prompt, generation, sourceNodeIds, agentRunId } = fill;
+    const { nodeId, text, title, prompt, generation, sourceNodeIds, agentRunId, orderedAtNodeId } = fill;
     const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findDocumentNode(vevaviId, nodeId);
@@ -157,7 +163,8 @@ export class VevaviNodeContentMutationService {
           agentRunId,
           fileJournal,
         });
-        const room = agentRunId === undefined ? undefined : this.#makeRoom(vevaviId, [node!]);
+        const isByHand = agentRunId === undefined || nodeId === orderedAtNodeId;
+        const room = isByHand ? undefined : this.#makeRoom(vevaviId, [node!]);
         pushedAway = room?.pushedAway ?? [];
         return changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...(room?.changedNodeIds ?? [])]);
       },
