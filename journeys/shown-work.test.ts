@@ -53,7 +53,7 @@ test('what the agent makes is seen at once and can be read, also after the proje
   expect(application.readTroubles()).toEqual([]);
 });
 
-test('the view stays with whoever has a form open or carries files over the canvas while the agent works', async () => {
+test('the view stays with whoever has a form open, carries files or moves the hand over cards while the agent works', async () => {
   const application = await openApplication();
   const user = new User(application);
   await user.press('auth.signIn');
@@ -71,9 +71,17 @@ test('the view stays with whoever has a form open or carries files over the canv
   await user.page.locator('.react-flow__pane').click({ position: { x: 20, y: 120 } });
   await user.say('A 30 second film about a baker who opens before dawn.');
   const session = await user.page.context().newCDPSession(user.page);
-  const data = { items: [], files: [application.home], dragOperationsMask: 1 };
-  await session.send('Input.dispatchDragEvent', { type: 'dragEnter', x: 500, y: 500, data });
+  const drag = { x: 500, y: 500, data: { items: [], files: [application.home], dragOperationsMask: 1 } };
+  await session.send('Input.dispatchDragEvent', { type: 'dragEnter', ...drag });
   await user.page.getByText('The film is on the canvas').waitFor();
+  await rest();
+  expect(await readView()).toBe(before);
+  await session.send('Input.dispatchDragEvent', { type: 'dragCancel', ...drag });
+
+  await user.say('Make a board of ideas for the first scene');
+  await user.press('agent.interaction.continue');
+  await user.page.mouse.move(600, 600, { steps: 4 });
+  await expect.poll(() => user.page.getByText('The board is ready').count()).toBe(2);
   await rest();
   expect(await readView()).toBe(before);
 });

@@ -23,6 +23,8 @@ const leastGrowth = 1.2;
 /** Whatever one writes, draws or chooses in on the canvas is a form or a menu. */
 const isAnythingOpen = (stage: HTMLElement) => stage.querySelector('form, [role="menu"]') !== null;
 
+const nowhere: VevaviViewport = { x: Number.NaN, y: Number.NaN, zoom: Number.NaN };
+
 /** Keeps in view what the agent makes and puts in order, until the user looks elsewhere or works on the canvas. */
 export class AgentWorkView {
   /** The cards that were there when the agent began. */
@@ -69,9 +71,13 @@ export class AgentWorkView {
     this.#left = flow.getViewport();
   }
 
-  /** Nothing moves under the hand of somebody who drags or writes, until the agent begins again. */
+  /** Nothing moves under the hand of somebody who is at work, until the agent begins again. */
   leave(): void {
-    this.#left = { x: Number.NaN, y: Number.NaN, zoom: Number.NaN };
+    this.#left = nowhere;
+  }
+
+  get mayFollow(): boolean {
+    return this.#left !== undefined && this.#left !== nowhere;
   }
 
   forget(): void {

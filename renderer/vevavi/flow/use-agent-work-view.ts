@@ -5,7 +5,7 @@ import { hear } from '../../app/ui/hear.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { type AgentWork, agentWorkSince, nothingSeen } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';
-import { goAfter } from './fit-cards.js';
+import { goAfter, seenCards } from './fit-cards.js';
 
 /** The agent changes one card after the other; the view moves once for all of them. */
 const quietMs = 120;
@@ -21,14 +21,20 @@ export function useAgentWorkView(context: VevaviContext): void {
   const seen = useRef(nothingSeen);
   const [view] = useState(() => new AgentWorkView());
   const waiting = useRef<{ work: AgentWork[]; cancel(): void }>({ work: [], cancel: () => {} });
+  const orderedWith = useRef<string[]>([]);
   const lastMove = useRef(Promise.resolve());
 
   useEffect(() => {
     const leave = ({ target }: Event) => {
       if (target instanceof Node && context.stage.current?.contains(target)) view.leave();
     };
+    // A hand that moves where there are cards is on its way to one of them.
+    const pointermove = (event: Event) => {
+      const { flow, stage } = context;
+      if (view.mayFollow && flow && stage.current && seenCards(flow, stage.current).length) leave(event);
+    };
     // All that one does begins with a press, a key, or something that is carried in from elsewhere.
-    return hear(window, { pointerdown: leave, keydown: leave, dragenter: leave }, { capture: true });
+    return hear(window, { pointermove, pointerdown: leave, keydown: leave, dragenter: leave }, { capture: true });
   }, [context, view]);
 
   useEffect(() => {
@@ -56,9 +62,10 @@ export function useAgentWorkView(context: VevaviContext): void {
     const { flow } = context;
     const { isNewTask } = next.work;
     const { selectedNodeIds, selectionOrigin } = context.view.getState();
-    // What is selected belongs to a new message. Who only answers meanwhile still has it in the hand.
-    const isHandFree = selectedNodeIds.length === 0 || selectionOrigin === 'agent';
-    if ((isNewTask || (!wasAtWork && isHandFree)) && flow) view.begin(flow, isNewTask);
+    if (isNewTask) orderedWith.current = selectedNodeIds;
+    // What the user has selected since the message is still in their hand when they only answer.
+    const isHandFree = selectionOrigin === 'agent' || selectedNodeIds.every((id) => orderedWith.current.includes(id));
+    if ((isNewTask || !wasAtWork) && isHandFree && flow) view.begin(flow, isNewTask);
     const { current } = waiting;
     current.work.push(next.work);
     current.cancel();
