@@ -5,3 +5,21 @@ export function liesInFrame(card: Readonly<Rectangle>, frame: Readonly<Rectangle
   const [x, y] = [card.x + card.width / 2 - frame.x, card.y + card.height / 2 - frame.y];
   return x >= 0 && x <= frame.width && y >= 0 && y <= frame.height;
 }
+
+/**
+ * A card leaves its group when it is moved so that its middle leaves the frame. One that has grown out of the frame where it
+ * lies, as a text does with more lines, stays in the group as long as it touches that.
+ */
+export function staysInFrame(
+  before: { card: Readonly<Rectangle>; frame: Readonly<Rectangle> },
+  card: Readonly<Rectangle>,
+  frame: Readonly<Rectangle>,
+): boolean {
+  return liesInFrame(card, frame) || (touches(card, frame) && !liesInFrame(before.card, before.frame));
+}
+
+const touches = (card: Readonly<Rectangle>, frame: Readonly<Rectangle>): boolean =>
+  card.x <= frame.x + frame.width &&
+  frame.x <= card.x + card.width &&
+  card.y <= frame.y + frame.height &&
+  frame.y <= card.y + card.height;

@@ -4,7 +4,7 @@ import type { PageCommand } from '../../../shared/contracts/runtime-commands.js'
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
 import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import { boundsOf } from '../../../shared/vevavi/bounds-of.js';
-import { liesInFrame } from '../../../shared/vevavi/lies-in-frame.js';
+import { liesInFrame, staysInFrame } from '../../../shared/vevavi/lies-in-frame.js';
 import { COLLAPSED_VEVAVI_GROUP_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 
 /** A card as the graph view reports it: members are placed relative to their group. */
@@ -81,7 +81,11 @@ export function groupDropTarget(
   const place = placeOnCanvas(node);
   const { x, y } = index.positionByNodeId.get(node.id) ?? place;
   const before = { ...block, x: block.x + x - place.x, y: block.y + y - place.y };
-  const around = index.targets.filter((target) => liesInFrame(block, target));
+  const around = index.targets.filter((target) =>
+    target.id === currentGroupId
+      ? staysInFrame({ card: before, frame: target }, block, target)
+      : liesInFrame(block, target),
+  );
   // Within its own group, a card goes into no other one in which it has lain all along.
   const own = around.find(({ id }) => id === currentGroupId);
   const groupId = around.findLast((target) => !own || target === own || !liesInFrame(before, target))?.id;

@@ -90,6 +90,15 @@ test('a card stays in its group, also where another one lies, until it is taken 
   expect([groupAfter('c', 12), groupAfter('c', 300)]).toEqual(['outer', 'beside']);
 });
 
+test('a card that has grown out of its group stays there until it is taken away', () => {
+  const index = groupAssignmentIndex([canvas[0]!, card('member', { x: 40, y: -80 }, 'below')]);
+  expect([-70, -99, -101].map((y) => groupDropTarget(index, dragged('member', 40, y)))).toEqual([
+    undefined,
+    undefined,
+    { nodeId: 'member' },
+  ]);
+});
+
 test('a group that is dragged too keeps its members and takes in no other card', () => {
   const index = groupAssignmentIndex(canvas, [canvas[0]!, canvas[3]!]);
   expect(groupDropTarget(index, dragged('free', 0, 0))).toBeUndefined();

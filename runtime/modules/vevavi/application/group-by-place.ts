@@ -1,7 +1,7 @@
 import type { Point } from '../../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
-import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
+import { liesInFrame, staysInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { boundsOf } from '../layout/rectangles.js';
 import { groupBounds, memberBounds, openGroups } from '../layout/vevavi-group-frames.js';
@@ -11,6 +11,8 @@ export interface PlacedCards {
   /** The groups among these are those that cards may join or leave. */
   nodes: readonly VevaviDocumentNode[];
   cards: readonly VevaviDocumentNode[];
+  /** Those among the groups and cards that stood elsewhere or had another frame, as they were then. */
+  before?: readonly VevaviDocumentNode[];
   /** The cards were moved as one: those of one group stay together, and so do those without any. */
   areTogether?: boolean;
   /** Where the user has put new cards. All of them belong to the group there, or to none. */
@@ -25,15 +27,20 @@ export interface PlacedCards {
 export function groupByPlace(
   deps: GroupRefitDeps,
   vevaviId: string,
-  { nodes, cards, areTogether = false, hand }: PlacedCards,
+  { nodes, cards, before = [], areTogether = false, hand }: PlacedCards,
 ): string[] {
   const groups = openGroups(nodes);
   if (groups.length === 0) return [];
   const groupIds = new Set(groups.map(({ id }) => id));
   const measuredSizes = deps.host.measuredVevaviNodeSizes(vevaviId, cards);
+  const earlier = new Map(before.map((node) => [node.id, node]));
   const placeOf = (card: VevaviDocumentNode) => {
     const drawn = measuredSizes.get(card.id);
     return drawn ? { x: card.x, y: card.y, ...drawn } : memberBounds(card);
+  };
+  const placeBefore = (card: VevaviDocumentNode) => {
+    const { x, y } = earlier.get(card.id) ?? card;
+    return { ...placeOf(card), x, y };
   };
   const placed = cards.filter((card) => isContentNode(card) && (!card.groupId || groupIds.has(card.groupId)));
   const blocks = areTogether
@@ -42,7 +49,13 @@ export function groupByPlace(
   const changes = blocks.flatMap((block) => {
     const own = block[0]!.groupId || null;
     const bounds = hand ? { ...hand, width: 0, height: 0 } : boundsOf(block.map(placeOf));
-    const around = groups.filter((group) => liesInFrame(bounds, groupBounds(group))).map(({ id }) => id);
+    const isAround = (group: VevaviDocumentNode) => {
+      const frame = groupBounds(group);
+      if (group.id !== own) return liesInFrame(bounds, frame);
+      const frameBefore = groupBounds(earlier.get(group.id) ?? group);
+      return staysInFrame({ card: boundsOf(block.map(placeBefore)), frame: frameBefore }, bounds, frame);
+    };
+    const around = groups.filter(isAround).map(({ id }) => id);
     const groupId = own && around.includes(own) ? own : (around.at(-1) ?? null);
     return groupId === own ? [] : block.map(({ id }) => ({ nodeId: id, groupId, own }));
   });

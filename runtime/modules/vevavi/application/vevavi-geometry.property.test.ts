@@ -64,7 +64,9 @@ it('keeps pages up to date, frames as they were drawn and cards in the groups wh
       }
     }
     for (const { id, x, y } of cards(canvas)) {
-      canvas.move([id, x + 1, y]);
+      // One that has grown out of its group stays there as long as it touches that.
+      canvas.move([id, -50_000, y]);
+      canvas.move([id, x, y]);
       expectWhereItLies(canvas, id);
     }
   });

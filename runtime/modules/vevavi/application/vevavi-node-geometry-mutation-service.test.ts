@@ -279,6 +279,34 @@ describe('resizing', () => {
     expect([groupIds(), frameOf(nodeId)[2]]).toEqual([[false, false, false], 576]);
   });
 
+  it('leaves a card in its group, also where it then lies mostly outside, until it is carried away', () => {
+    const { addCard, addNodes, geometry, move, vevaviId, node } = openVevaviGeometry();
+    addNodes({ id: 'group', kind: 'group', data: { width: 400, height: 300, groupMemberCount: 1 } });
+    addNodes({ id: 'below', kind: 'group', y: 400, data: { width: 400, height: 300, groupMemberCount: 0 } });
+    addCard('caption', 50, 240, { groupId: 'group' });
+    addCard('free', 450, 10);
+    const resize = (nodeId: string, width: number, height: number) =>
+      geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width, height });
+    const belongs = () => [node('caption').groupId, node('group').data.groupMemberCount];
+    resize('caption', 120, 400);
+    expect(belongs()).toEqual(['group', 1]);
+    move(['caption', 60, 245]);
+    expect(belongs()).toEqual(['group', 1]);
+    resize('group', 420, 300);
+    expect(belongs()).toEqual(['group', 1]);
+    move(['caption', 60, 310]);
+    expect(belongs()).toEqual(['below', 0]);
+    resize('free', 120, 100);
+    geometry.resize({
+      sessionOrVevaviId: vevaviId,
+      nodeId: 'free',
+      width: 400,
+      height: 100,
+      position: { x: 50, y: 10 },
+    });
+    expect(node('free').groupId).toBeUndefined();
+  });
+
   it('is one step also when the card has grown to the left', () => {
     const { addCard, geometry, vevaviId, node, revisions, undoReasons, shown, stored } = openVevaviGeometry();
     addCard('a', 500, 0);

@@ -10,7 +10,7 @@ import { resolveVevaviNodeSize, sizeWithWholeText } from '../layout/vevavi-node-
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
-import { groupByPlace, type PlacedCards } from './group-by-place.js';
+import { groupByPlace } from './group-by-place.js';
 import { layOnTop } from './lay-on-top.js';
 import { type GroupRefit, type GroupRefitDeps, groupIdsOf, refitVevaviGroups } from './refit-vevavi-groups.js';
 import { placeOf, storedSize, vevaviGeometryChanges } from './vevavi-geometry-changes.js';
@@ -155,7 +155,15 @@ export class VevaviNodeGeometryMutationService {
           () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
           (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),
         );
-        const regroupedIds = isByAgent ? [] : groupByPlace(groupDeps, vevaviId, this.#placedByResize(vevaviId, node!));
+        // Around a frame that the user has drawn, all cards may join or leave the group. A card stays where it belongs.
+        const regroupedIds =
+          isByAgent || node!.kind !== 'group'
+            ? []
+            : groupByPlace(this.#deps, vevaviId, {
+                nodes: documents.findDocumentNodes(vevaviId, [nodeId]),
+                cards: documents.listActiveDocumentNodes(vevaviId),
+                before: [node!],
+              });
         const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: [nodeId], areResized: true });
         return [
           ...vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds, ...raisedIds]),
@@ -198,16 +206,7 @@ export class VevaviNodeGeometryMutationService {
       moved.map(({ id }) => id),
     );
     const nodes = this.#listGroups(vevaviId).filter(({ id }) => !movedIds.includes(id));
-    return groupByPlace(this.#deps, vevaviId, { nodes, cards, areTogether: true });
-  }
-
-  /** Around a frame that the user has drawn, all cards may join or leave the group. */
-  #placedByResize(vevaviId: string, { id, kind }: VevaviDocumentNode): PlacedCards {
-    const { documents } = this.#deps;
-    const resized = documents.findDocumentNodes(vevaviId, [id]);
-    return kind === 'group'
-      ? { nodes: resized, cards: documents.listActiveDocumentNodes(vevaviId) }
-      : { nodes: this.#listGroups(vevaviId), cards: resized };
+    return groupByPlace(this.#deps, vevaviId, { nodes, cards, before: moved, areTogether: true });
   }
 
   #listGroups(vevaviId: string): VevaviDocumentNode[] {
