@@ -55,6 +55,11 @@ it('lays a second photo not exactly on the first', () => {
   expect(new Set(taken.map(({ x, y }) => `${x} ${y}`)).size).toBe(4);
 });
 
+it('lays a title right below its photo when the hand is there', () => {
+  const title = box([400, 501, 220, 44]);
+  expect(placesAtHand([[title]], { taken: [box([400, 340, 240, 160])], view })).toEqual([title]);
+});
+
 it('lays titles below one another that are put in one place', () => {
   const title = box([400, 380, 220, 44]);
   const titles: Rectangle[] = [];

@@ -70,8 +70,13 @@ export function placesAtHand(arrangements: readonly Arrangement[], around: Aroun
 export function freeAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] | undefined {
   const others = new RectangleGrid(around.taken);
   const groups = new RectangleGrid(around.besideGroups);
-  const isRight = (card: Rectangle) => others.isFree(titleRoom(card)) && groups.isFree(card);
-  return nearest(arrangements, { ...limitsFor(arrangements, around), reach: half, isRight });
+  const limits = limitsFor(arrangements, around);
+  const coversNothing = (card: Rectangle) => others.isFree(card) && groups.isFree(card);
+  const isRoomy = (card: Rectangle) => others.isFree(titleRoom(card)) && groups.isFree(card);
+  // What can lie in one way only is put there on purpose, close as it may be to others.
+  const exactly =
+    arrangements.length === 1 && nearest(arrangements, { ...limits, reach: none, isRight: coversNothing });
+  return exactly || nearest(arrangements, { ...limits, reach: half, isRight: isRoomy });
 }
 
 export function onTopAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] {
