@@ -11,7 +11,7 @@ export interface PlacedCards {
   /** The groups among these are those that cards may join or leave. */
   nodes: readonly VevaviDocumentNode[];
   cards: readonly VevaviDocumentNode[];
-  /** Those among the groups and cards that stood elsewhere or had another frame, as they were then. */
+  /** The groups and cards among these that stood elsewhere or had another frame, as they were then. */
   before?: readonly VevaviDocumentNode[];
   /** The cards were moved as one: those of one group stay together, and so do those without any. */
   areTogether?: boolean;
