@@ -61,6 +61,7 @@ it('tells pages of changes to a canvas, and which canvas changed last', async ()
   await send({ type: 'vevavi.group.create', sessionId, title: 'Scene', nodeIds: [b, c] });
   const { nodes, vevaviHistory } = services.vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
   const groupId = nodes.find(({ kind }) => kind === 'group')!.id;
+  const { x, y } = nodes.find(({ id }) => id === b)!.position;
   const relations = [{ source: a, target: c }];
 
   expect(
@@ -79,7 +80,7 @@ it('tells pages of changes to a canvas, and which canvas changed last', async ()
       { type: 'vevavi.edge.connect', sessionId, relations },
       { type: 'vevavi.edge.disconnect', sessionId, relations },
       { type: 'vevavi.group.updateMembers', sessionId, assignments: [{ nodeId: a, groupId }] },
-      { type: 'vevavi.group.dropNode', sessionId, nodeId: a, position: { x: 9_999, y: 9_999 }, groupId: null },
+      { type: 'vevavi.group.dropNode', sessionId, nodeId: a, position: { x: x + 4_000, y: y + 9 }, groupId: null },
       { type: 'vevavi.group.resize', sessionId, nodeId: groupId, width: 3_000, height: 3_000 },
       { type: 'vevavi.group.setCollapsed', sessionId, groupId, collapsed: true },
       { type: 'vevavi.group.remove', sessionId, groupIds: [groupId] },

@@ -57,7 +57,7 @@ it('takes in what came without an entry of its own, such as files from the folde
   align();
   addCard('b', 13, 500);
   expect(align().movedNodeIds).toEqual(['b']);
-  expect(placeOf('b')).toEqual([10, 158]);
+  expect(placeOf('b')).toEqual([10, 500]);
   expect(undoReasons()).toHaveLength(2);
 });
 
@@ -100,7 +100,7 @@ it('tidies only the cards that are named, where they stand', () => {
   expect(align(named('a', 'b')).movedNodeIds).toEqual([]);
   expect(undoReasons()[0]).toBe('Aligned 2 cards');
   // All that was left out comes with the next press.
-  expect(align().movedNodeIds).toContain('far');
+  expect(align().movedNodeIds).toEqual(['other']);
 
   addCard('c', 5_000, 5_000);
   addCard('d', 5_400, 5_040);
@@ -133,12 +133,12 @@ it('moves what lies on a picture and its captions along with it', () => {
     [0, 255],
     [0, 331],
     [0, 434],
-    [464, 0],
+    [500, 0],
   ];
   expect(places()).toEqual(inOrder);
   // Straight rows with even gaps stay, whatever these are.
   expect(align().movedNodeIds).toEqual([]);
-  move(['beside', 520, 30]);
+  move(['beside', 500, 30]);
   align();
   expect(places()).toEqual(inOrder);
   // Texts that are named without their pictures are put in line themselves.
@@ -174,6 +174,59 @@ it('makes room for captions in a group, which takes the room that it needs from 
   expect(align({ scope: 'nodes', nodeIds: [groupId] }).movedNodeIds).toEqual([]);
   revisions.restoreLatest(vevaviId, 'undo');
   expect([...ids, 'next'].map(placeOf)).toEqual(before);
+});
+
+it('keeps captions at one distance, also where they lay over the edge of their photos', () => {
+  const { addCard, addNodes, align, placeOf } = open();
+  for (const [at, gap] of [7, 13, 30, -18].entries()) {
+    addCard(`photo${at}`, at * 174, 0, { width: 150, height: 100 });
+    addNodes({ id: `${at}`, kind: 'instruction', x: at * 174, y: 100 + gap, data: { width: 100, height: 44 } });
+  }
+  align();
+  expect(['0', '1', '2', '3'].map((id) => placeOf(id)[1])).toEqual([113, 113, 113, 113]);
+  expect(align().movedNodeIds).toEqual([]);
+});
+
+it('lines up what lies on a poster where it is, and leaves the poster', () => {
+  const { addCard, groups, vevaviId, align, placeOf, frameOf } = open();
+  addCard('poster', 0, 0, { width: 600, height: 800 });
+  addCard('title', 60, 80, { width: 300, height: 60 });
+  addCard('date', 72, 200, { width: 200, height: 40 });
+  addCard('photo', 80, 500, { width: 150, height: 100 });
+  addCard('next', 300, 512, { width: 150, height: 100 });
+  const ids = ['poster', 'title', 'date', 'photo', 'next'];
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Poster', nodeIds: ids });
+  const frame = frameOf(groupId);
+  const named = (...nodeIds: string[]) => ({ scope: 'nodes', nodeIds }) as const;
+  expect(align(named(groupId, 'title', 'date')).movedNodeIds).toEqual(['date']);
+  expect(align(named('photo', 'next')).movedNodeIds).toEqual(['next']);
+  expect(ids.map(placeOf)).toEqual([
+    [0, 0],
+    [60, 80],
+    [60, 200],
+    [80, 500],
+    [300, 500],
+  ]);
+  expect(frameOf(groupId)).toEqual(frame);
+});
+
+it('tidies a group inside, in its frame, which grows only for a row that needs more room', () => {
+  const { addCard, groups, vevaviId, align, move, placeOf, frameOf } = open();
+  const photo = { width: 150, height: 100 };
+  const ids = ['a', 'b', 'c'];
+  for (const [at, id] of ids.entries()) addCard(id, at * 174, at === 1 ? 6 : 0, photo);
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Day 1', nodeIds: ids });
+  const [left, top, width = 0, height] = frameOf(groupId);
+  expect(align().movedNodeIds).toEqual(['b']);
+
+  // Laid over the left edge, and over another photo.
+  addCard('d', -100, 10, { ...photo, groupId });
+  align({ scope: 'nodes', nodeIds: [groupId] });
+  expect(['d', ...ids].map(placeOf)).toEqual([0, 174, 348, 522].map((x) => [x, 0]));
+  expect(frameOf(groupId)).toEqual([left, top, 522 + 150 + 12 - left!, height]);
+  expect(width).toBeLessThan(frameOf(groupId)[2]!);
+  move(['d', 0, 9]);
+  expect(align().movedNodeIds).toEqual(['d']);
 });
 
 it('puts all that is named in one row, out of which others go', () => {

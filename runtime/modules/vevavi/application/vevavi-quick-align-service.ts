@@ -1,14 +1,17 @@
-import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import type { Point } from '../../../../shared/contracts/foundation.js';
+import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
 import { makeWay } from '../layout/make-way.js';
 import { neededMoves } from '../layout/needed-moves.js';
 import { picturesAsBlocks } from '../layout/pictures-as-blocks.js';
+import { boundsOf } from '../layout/rectangles.js';
 import { tidyInPlace } from '../layout/tidy-in-place.js';
-import { groupBounds } from '../layout/vevavi-group-frames.js';
+import { cornerInGroup, groupBounds } from '../layout/vevavi-group-frames.js';
 import type { VevaviLayoutOptions, VevaviLayoutResult } from '../layout/vevavi-layout.js';
 import { vevaviCard } from '../layout/vevavi-layout-coordinates.js';
+import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measurement-service.js';
 import type { VevaviNodeGeometryMutationService } from './vevavi-node-geometry-mutation-service.js';
@@ -28,7 +31,7 @@ export interface VevaviQuickAlignment extends Omit<VevaviLayoutResult, 'position
   direction: 'horizontal' | 'vertical';
 }
 
-/** Tidies the canvas, or some of its cards where they stand, with one click. Groups stay as they are inside. */
+/** Tidies the canvas, or some of its cards where they stand, with one click. Groups are tidied inside, too, and move as one. */
 export class VevaviQuickAlignService {
   readonly #deps: VevaviQuickAlignServiceDependencies;
   /** The revision that each canvas had when it was tidied, and which cards were. */
@@ -52,22 +55,42 @@ export class VevaviQuickAlignService {
       new Set(options.nodeIds),
     );
     const { aligned, others, entered } = partsOf(pictures.nodes, options);
+    const measuredSizes = measurements.sizesFor(vevaviId, pictures.nodes);
     const blocks = groupsAsBlocks(aligned, pictures.edges);
     // Groups without members are no blocks.
     const laidOut = blocks.nodes.filter(({ kind }) => kind !== 'group');
-    const measuredSizes = measurements.sizesFor(vevaviId, [...laidOut, ...others]);
-    const standingAt = (node: VevaviNode) => ({ ...vevaviCard(node, measuredSizes), groupId: node.groupId });
-    const standing = others.map(standingAt);
-    const input = { nodes: laidOut, edges: blocks.edges, options, measuredSizes };
-    const { positions, ...layout } = tidyInPlace(input, standing);
+    const groupIds = new Set(nodes.filter(({ kind }) => kind === 'group').map(({ id }) => id));
+    const standingAt = (node: VevaviNode) => ({
+      ...vevaviCard(node, measuredSizes),
+      groupId: node.groupId,
+      isGroup: groupIds.has(node.id),
+    });
+    const { positions, ...layout } = tidyInPlace(
+      { nodes: laidOut, edges: blocks.edges, options, measuredSizes },
+      {
+        isAll: others.length === 0 && entered.length === 0,
+        room: entered.length === 1 ? roomAmong(entered[0]!, laidOut) : undefined,
+      },
+    );
     const places = new Map(positions.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
     const before = laidOut.map(standingAt);
     const madeWay = makeWay({
       before,
       after: before.map((card) => ({ ...card, ...places.get(card.nodeId) })),
-      others: standing,
-      frames: entered.map((group) => ({ nodeId: group.id, ...groupBounds({ ...group, ...group.position }) })),
+      others: others.map(standingAt),
+      frames: entered.map((group) => ({ nodeId: group.id, ...frameOf(group) })),
     });
+    const members = aligned
+      .filter(({ kind, data }) => kind === 'group' && !data.collapsed)
+      .flatMap((group) => {
+        const { x, y } = places.get(group.id) ?? group.position;
+        const inside = aligned.filter(({ groupId }) => groupId === group.id);
+        return membersInPlace(group, inside, measuredSizes).map((place) => ({
+          nodeId: place.nodeId,
+          x: place.x + x - group.position.x,
+          y: place.y + y - group.position.y,
+        }));
+      });
     const withParts = (id: string) => [id, ...(pictures.membersOf.get(id) ?? [])];
     const selectedNodeIds = layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id).flatMap(withParts);
     const alignment = {
@@ -81,7 +104,7 @@ export class VevaviQuickAlignService {
     const named = options.scope === 'nodes' ? selectedNodeIds.join() : '';
     const tidied = this.#tidied.get(vevaviId);
     if (tidied?.revision === documentRevision && tidied.named === named) return alignment;
-    const moves = neededMoves(nodes, pictures.withParts([...positions, ...madeWay]));
+    const moves = neededMoves(nodes, pictures.withParts([...positions, ...members, ...madeWay]));
     if (moves.length === 0) return alignment;
     const reason = named
       ? copy('vevavi.reason.alignNodes', { count: layout.selectedNodeIds.flatMap(withParts).length })
@@ -97,15 +120,53 @@ export class VevaviQuickAlignService {
   }
 }
 
+const frameOf = (group: VevaviNode) => groupBounds({ ...group, ...group.position });
+
+/** Where the members begin that lie in the frame. */
+function roomAmong(group: VevaviNode, members: readonly VevaviNode[]): Point {
+  const corner = cornerInGroup({ ...group, ...group.position });
+  const firstOf = (start: number, starts: readonly number[]) => {
+    const within = starts.filter((value) => value >= start);
+    return within.length > 0 ? Math.min(...within) : start;
+  };
+  return {
+    x: firstOf(
+      corner.x,
+      members.map(({ position }) => position.x),
+    ),
+    y: firstOf(
+      corner.y,
+      members.map(({ position }) => position.y),
+    ),
+  };
+}
+
+/** The places of all members, if they have room in the frame: it only grows for those who put the group itself in order. */
+function membersInPlace(
+  group: VevaviNode,
+  members: readonly VevaviNode[],
+  measuredSizes: VevaviNodeSizes,
+): VevaviNodeMove[] {
+  const cardsAt = (places: ReadonlyMap<string, Point>) =>
+    members.map((node) => ({ ...vevaviCard(node, measuredSizes), ...places.get(node.id) }));
+  const { positions } = tidyInPlace({ nodes: members, edges: [], measuredSizes });
+  const room = boundsOf([frameOf(group), ...cardsAt(new Map())]);
+  const placed = boundsOf([room, ...cardsAt(new Map(positions.map(({ nodeId, x, y }) => [nodeId, { x, y }])))]);
+  return placed.width === room.width && placed.height === room.height ? positions : [];
+}
+
 /**
- * Cards that are named without their group are aligned inside it, and so are the members of a single group: these groups are
- * entered. All others come with groups as blocks.
+ * Cards that are named without their group are aligned inside it, and so are the members of a single group, or those of them
+ * that are named as well: these groups are entered. All others come with groups as blocks.
  */
 function partsOf(content: readonly VevaviNode[], { scope, nodeIds = [] }: VevaviLayoutOptions) {
   if (scope !== 'nodes') return { aligned: content, others: [], entered: [] };
   const given = new Set(nodeIds);
   // A frame drawn around a group has caught its members, too.
-  const named = new Set(content.flatMap(({ id, groupId = '' }) => (given.has(id) && !given.has(groupId) ? id : [])));
+  let named = new Set(content.flatMap(({ id, groupId = '' }) => (given.has(id) && !given.has(groupId) ? id : [])));
+  const added = content.filter(({ id, groupId = '' }) => given.has(id) && named.has(groupId));
+  const members = content.filter(({ groupId = '' }) => named.has(groupId));
+  if (named.size === 1 && added.length > 0 && added.length < members.length) named = new Set(added.map(({ id }) => id));
   const isNamed = ({ id, groupId = '' }: VevaviNode) => named.has(id) || named.has(groupId);
   const aligned = content.filter((node) => isNamed(node) && !(named.size === 1 && node.kind === 'group'));
   const groupIds = new Set(aligned.map(({ groupId }) => groupId));

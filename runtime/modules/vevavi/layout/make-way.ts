@@ -1,4 +1,5 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { liesOn } from '../../../../shared/vevavi/lies-on.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, grownBy, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
@@ -7,19 +8,24 @@ import type { VevaviCard } from './vevavi-layout-coordinates.js';
 /** A card, or a group with all that is in it. */
 export interface Standing extends VevaviCard {
   groupId: string | undefined;
+  isGroup: boolean;
 }
 
 /** What a frame keeps from a card for which it grows. */
 const framePadding = 12;
 
-/** Tells what cards cover after they were put in line, or cover more of than before. */
-export function isInWay(before: readonly VevaviCard[], after: readonly VevaviCard[]): (other: Rectangle) => boolean {
+/**
+ * Tells what cards cover after they were put in line, or cover more of than before. On a larger picture they lie on purpose,
+ * as titles do.
+ */
+function isInWay(before: readonly VevaviCard[], after: readonly VevaviCard[]): (other: Standing) => boolean {
   const earlier = new Map(before.map((card) => [card.nodeId, card]));
   const grid = new RectangleGrid(after);
   return (other) =>
     grid.numbersAt(other).some((number) => {
       const card = after[number]!;
-      return overlapOf(card, other) > overlapOf(earlier.get(card.nodeId)!, other);
+      const isOnPurpose = !other.isGroup && liesOn(card, other);
+      return !isOnPurpose && overlapOf(card, other) > overlapOf(earlier.get(card.nodeId)!, other);
     });
 }
 

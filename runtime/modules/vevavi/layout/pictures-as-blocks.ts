@@ -1,13 +1,18 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { liesOn } from '../../../../shared/vevavi/lies-on.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { type CardBlocks, cardsAsBlocks } from './cards-as-blocks.js';
+import { areEven, usualGap } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, overlapOf } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import type { VevaviLayoutInput } from './vevavi-layout.js';
 import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
+
+/** Where no caption stands clear of its picture yet. */
+const captionGap = 8;
 
 interface Card extends VevaviCard {
   groupId: string | undefined;
@@ -21,7 +26,7 @@ export interface PictureBlocks extends CardBlocks {
 
 /**
  * Prepares a layout in which each picture stands for what lies on it and for its captions. What lies on it keeps its place
- * there, and captions begin at its left edge. Of the cards that are named, those belong to no picture that is not.
+ * there, and captions begin at its left edge, as far below it as is usual in their group. Of the cards that are named, those belong to no picture that is not.
  */
 export function picturesAsBlocks(
   { nodes, edges, measuredSizes }: VevaviLayoutInput,
@@ -33,7 +38,7 @@ export function picturesAsBlocks(
   const pictures = cards.filter((card) => !card.isText);
   const grid = new RectangleGrid(pictures, newCardGaps.below);
   const pictureOf = new Map<Card, Card>();
-  const places = new Map<Card, Point>();
+  const captionsOf = new Map<Card, Card[]>();
   for (const card of cards) {
     const mayBelongTo = (picture: Card) =>
       picture !== card && picture.groupId === card.groupId && (named.has(picture.nodeId) || !named.has(card.nodeId));
@@ -42,10 +47,12 @@ export function picturesAsBlocks(
       .map((number) => pictures[number]!)
       .filter(mayBelongTo);
     const ground = groundOf(card, near);
-    const picture = ground ?? (card.isText ? pictureAbove(card, near) : undefined);
+    const captioned = card.isText && !ground ? pictureAbove(card, near) : undefined;
+    const picture = ground ?? captioned;
     if (picture) pictureOf.set(card, picture);
-    places.set(card, picture && !ground ? { x: picture.x, y: card.y } : card);
+    if (captioned) captionsOf.set(captioned, [...(captionsOf.get(captioned) ?? []), card]);
   }
+  const places = captionsInPlace(captionsOf);
 
   const blockOf = new Map<string, string>();
   const parts = new Map<string, (Point & { nodeId: string })[]>();
@@ -55,7 +62,7 @@ export function picturesAsBlocks(
     let block = picture;
     for (let below = pictureOf.get(block); below; below = pictureOf.get(block)) block = below;
     const { nodeId } = block;
-    const place = places.get(card)!;
+    const place = places.get(card) ?? card;
     blockOf.set(card.nodeId, nodeId);
     extents.set(nodeId, boundsOf([extents.get(nodeId) ?? block, { ...card, x: place.x, y: place.y }]));
     const apart = { x: Math.round(place.x) - Math.round(block.x), y: Math.round(place.y) - Math.round(block.y) };
@@ -78,6 +85,22 @@ export function picturesAsBlocks(
         ...(parts.get(nodeId) ?? []).map((part) => ({ nodeId: part.nodeId, x: x + part.x, y: y + part.y })),
       ]),
   };
+}
+
+/** Captions of one picture keep their distances towards one another. */
+function captionsInPlace(captionsOf: ReadonlyMap<Card, readonly Card[]>): Map<Card, Point> {
+  const gapBelow = (picture: Card) =>
+    Math.min(...captionsOf.get(picture)!.map(({ y }) => y)) - picture.y - picture.height;
+  const pictures = [...captionsOf.keys()];
+  const gaps = listsByKey(pictures.map((picture) => [picture.groupId, gapBelow(picture)]));
+  return new Map(
+    pictures.flatMap((picture) => {
+      const gap = gapBelow(picture);
+      const usual = usualGap(gaps.get(picture.groupId)!) ?? captionGap;
+      const down = areEven(gap, usual) ? 0 : usual - gap;
+      return captionsOf.get(picture)!.map((card) => [card, { x: picture.x, y: card.y + down }] as const);
+    }),
+  );
 }
 
 const isText = ({ kind, data }: VevaviNode) => kind === 'instruction' && !data.draft;

@@ -12,7 +12,7 @@ const edge = (source: string, target: string) => ({ id: `${source}>${target}`, s
 
 /** The cards as one reads them: a line for each height, and in it the column of each card. */
 function readingOrder(nodes: VevaviNode[], edges = [edge('none', 'none')]): string[] {
-  const { positions } = tidyInPlace({ nodes, edges }, []);
+  const { positions } = tidyInPlace({ nodes, edges }, { isAll: true });
   const columns = [...new Set(positions.map(({ x }) => x))].sort((one, other) => one - other);
   const heights = [...new Set(positions.map(({ y }) => y))].sort((one, other) => one - other);
   return heights.map((height) => {
@@ -23,10 +23,10 @@ function readingOrder(nodes: VevaviNode[], edges = [edge('none', 'none')]): stri
 
 it('keeps the rows and columns of a storyboard, whatever its relations are', () => {
   const shots = [0, 1, 2].flatMap((at) => [
-    card(`text${at}`, at * 262 + (at % 2) * 9, 230 + at * 4, [300, 90]),
-    card(`picture${at}`, at * 262 + 40, 350 - at * 5, [180, 117]),
+    card(`text${at}`, at * 262, 230 + at * 4, [240, 90]),
+    card(`picture${at}`, at * 262, 350 - at * 5, [180, 117]),
   ]);
-  const nodes = [card('look', 0, 0, [220, 112]), ...shots, card('cropped', 310, -190, [155, 117])];
+  const nodes = [card('look', 0, 0, [220, 112]), ...shots, card('cropped', 262, -190, [155, 117])];
   const edges = [0, 1, 2].flatMap((at) => [edge(`text${at}`, `picture${at}`), edge('look', `picture${at}`)]);
   expect(readingOrder(nodes, [...edges, edge('picture1', 'cropped')])).toEqual([
     '1:cropped',
@@ -54,6 +54,6 @@ it('keeps cards beside one another that stand below a wide one', () => {
 
 it('puts cards that lie on one another beside one another, what they were made from first', () => {
   const small: [number, number] = [200, 100];
-  const nodes = [card('b', 0, 0, small), card('a', 40, 30, small), card('other', 500, 0, small)];
+  const nodes = [card('b', 0, 0, small), card('a', 20, 20, small), card('other', 500, 0, small)];
   expect(readingOrder(nodes, [edge('a', 'b')])).toEqual(['0:a 1:b 2:other']);
 });

@@ -4,137 +4,167 @@ import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { overlapOf } from './rectangles.js';
 import { tidyInPlace } from './tidy-in-place.js';
-import { vevaviCard } from './vevavi-layout-coordinates.js';
 import { resolveVevaviNodeSize } from './vevavi-node-size.js';
 
-type Place = [id: string, x: number, y: number];
+/** Name, place and size. */
+type Card = [id: string, x: number, y: number, width?: number, height?: number];
 
-/** The cards that move, and to where. Pictures are 150 wide and 100 high, notes 200 and 40. */
-function moves({ pictures, notes = [], others = [] }: Record<'pictures', Place[]> & Partial<Record<string, Place[]>>) {
-  const nodesOf = (kind: VevaviNode['kind'], places: Place[]): VevaviNode[] =>
-    places.map(([id, x, y]) => ({ id, kind, position: { x, y }, data: { title: '' } }));
-  const nodes = [...nodesOf('source', pictures), ...nodesOf('instruction', notes)];
-  const left = nodesOf('source', others);
-  const sizeOf = ({ kind }: VevaviNode) =>
-    kind === 'source' ? { width: 150, height: 100 } : { width: 200, height: 40 };
-  const measuredSizes = new Map([...nodes, ...left].map((node) => [node.id, sizeOf(node)]));
-  const present = new Map(nodes.map(({ id, position }) => [id, position]));
-  const { positions } = tidyInPlace(
-    { nodes, edges: [], measuredSizes },
-    left.map((node) => vevaviCard(node, measuredSizes)),
-  );
-  const moved = positions.filter(({ nodeId, x, y }) => present.get(nodeId)!.x !== x || present.get(nodeId)!.y !== y);
+function nodesOf(cards: readonly Card[]): VevaviNode[] {
+  return cards.map(([id, x, y, width = 150, height = 100]) => ({
+    id,
+    kind: 'artifact',
+    position: { x, y },
+    data: { title: '', width, height },
+  }));
+}
+
+/** The cards that move, and to where. */
+function moves(cards: readonly Card[], scope?: 'nodes') {
+  const places = new Map(cards.map(([id, x, y]) => [id, [x, y]]));
+  const { positions } = tidyInPlace({ nodes: nodesOf(cards), edges: [], options: { scope } });
+  const moved = positions.filter(({ nodeId, x, y }) => `${places.get(nodeId)}` !== `${[x, y]}`);
   return Object.fromEntries(moved.map(({ nodeId, x, y }) => [nodeId, [x, y]]));
 }
 
-it.each<[string, Parameters<typeof moves>[0], Record<string, [number, number]>]>([
+const row = (y: number, starts: Record<string, number>): Card[] => Object.entries(starts).map(([id, x]) => [id, x, y]);
+
+it.each<[string, Card[]]>([
   [
-    'straightens rows and columns from the upper left corner',
-    {
-      pictures: [
-        ['a', 0, 0],
-        ['b', 190, 12],
-        ['c', 400, 0],
-        ['d', 14, 150],
-        ['e', 195, 140],
-      ],
-    },
-    { b: [190, 0], c: [380, 0], d: [0, 140], e: [190, 140] },
+    'rows as files arrive, also with the last one in the middle',
+    [...row(0, { a: 0, b: 190, c: 380 }), ...row(140, { d: 95, e: 285 })],
   ],
   [
-    'leaves rows that are tidy, also with the last one in the middle',
-    {
-      pictures: [
-        ['a', 0, 0],
-        ['b', 190, 0],
-        ['c', 380, 0],
-        ['d', 95, 140],
-        ['e', 285, 140],
-      ],
-    },
-    {},
+    'a tight mosaic of several sizes',
+    [
+      ['hero', 0, 0, 400, 300],
+      ['a', 406, 0, 197, 147],
+      ['b', 609, 0, 130, 147],
+      ['c', 406, 153, 120, 147],
+      ['d', 532, 153, 207, 147],
+      ['e', 0, 306, 240, 160],
+      ['f', 246, 306, 240, 190],
+      ['g', 492, 306, 247, 160],
+    ],
   ],
   [
-    'makes one row of cards that stand like stairs',
-    {
-      pictures: [
-        ['a', 0, 70],
-        ['b', 200, 0],
-        ['c', 400, 140],
-      ],
-    },
-    { a: [0, 0], c: [400, 0] },
+    'parts with gaps of their own, with clear distances between them',
+    [
+      ...row(0, { a: 0, b: 170, c: 340, d: 580, e: 750 }),
+      ...row(0, { f: 1_100, g: 1_314 }),
+      ...row(164, { h: 1_100, i: 1_314 }),
+      ['note', 1_940, 90, 220, 44],
+    ],
   ],
   [
-    'leaves room for names between rows',
-    {
-      pictures: [
-        ['a', 0, 0],
-        ['b', 0, 104],
-        ['c', 154, 0],
-      ],
-    },
-    { b: [0, 132] },
+    'columns whose cards have other heights',
+    [
+      ['a', 0, 0, 150, 100],
+      ['b', 0, 120, 150, 180],
+      ['c', 0, 320, 150, 90],
+      ['d', 170, 0, 150, 170],
+      ['e', 170, 190, 150, 80],
+      ['f', 170, 290, 150, 140],
+    ],
+  ],
+])('leaves %s', (_, cards) => expect(moves(cards)).toEqual({}));
+
+it.each<[string, Card[], Record<string, [number, number]>]>([
+  [
+    'straightens rows, with the gap that people see there, from the upper left corner',
+    [...row(0, { a: 0, c: 400 }), ['b', 190, 12], ['d', 14, 150], ['e', 195, 140]],
+    { b: [195, 0], c: [390, 0], d: [0, 140] },
   ],
   [
-    'takes a note beside pictures for one of their row',
-    {
-      pictures: [
-        ['a', 0, 0],
-        ['b', 190, 0],
-      ],
-      notes: [['note', 380, 16]],
-    },
-    { note: [380, 0] },
-  ],
-  [
-    'closes no gap in which another card stands',
-    {
-      pictures: [
-        ['a', 0, 0],
-        ['b', 170, 5],
-        ['c', 340, 0],
-        ['d', 700, 0],
-      ],
-      others: [['other', 520, 0]],
-    },
+    'straightens a single card that is 6 lower, and none that is set apart',
+    [...row(0, { a: 0, c: 340, d: 580 }), ['b', 170, 6]],
     { b: [170, 0] },
   ],
   [
-    'keeps none out of line for one that is not selected, which can make way',
-    {
-      pictures: [
-        ['a', 0, 0],
-        ['b', 60, 140],
-        ['c', 20, 280],
-      ],
-      others: [['other', -95, 140]],
-    },
-    { b: [0, 140], c: [0, 280] },
+    'leaves room for names between rows',
+    [
+      ['a', 0, 0],
+      ['b', 0, 104],
+      ['c', 154, 0],
+    ],
+    { b: [0, 132] },
   ],
-])('%s', (_, canvas, expected) => expect(moves(canvas)).toEqual(expected));
+  [
+    'moves only the card that lies over another one, as far as is usual there',
+    [...row(0, { a: 0, b: 174, c: 348 }), ['over', 440, 40]],
+    { over: [522, 0] },
+  ],
+  [
+    'makes room in a row for a card that was laid between two',
+    [...row(0, { a: 0, b: 174, c: 348 }), ['between', 250, 8]],
+    { between: [348, 0], c: [522, 0] },
+  ],
+  [
+    'puts the one card back that is out of place in a mosaic',
+    [
+      ['hero', 0, 0, 400, 300],
+      ['a', 406, 0, 197, 147],
+      ['b', 609, 0, 130, 147],
+      ['c', 418, 162, 120, 147],
+      ['d', 532, 153, 207, 147],
+      ['e', 0, 306, 240, 160],
+      ['f', 246, 306, 240, 190],
+      ['g', 492, 306, 247, 160],
+    ],
+    { c: [406, 153] },
+  ],
+  [
+    'makes a grid of rows with even gaps of pictures of several sizes',
+    [
+      ['a', 0, 8, 155, 117],
+      ['b', 204, 0, 117, 155],
+      ['c', 371, 12, 155, 117],
+      ['d', 22, 199, 117, 155],
+      ['e', 190, 215, 155, 117],
+      ['f', 401, 207, 155, 117],
+    ],
+    { a: [0, 0], c: [371, 0], d: [0, 199], e: [166, 199], f: [370, 199] },
+  ],
+])('%s', (_, cards, expected) => expect(moves(cards)).toEqual(expected));
 
-it('lays no card on another, and finds in order what it has put in line', async () => {
-  const length = fc.integer({ min: 100, max: 500 });
-  const place = fc.integer({ min: 0, max: 2_000 });
-  const card = fc.record({ x: place, y: place, width: length, height: length });
+it('makes one row of selected cards that stand like stairs', () => {
+  const stairs: Card[] = [
+    ['a', 0, 70],
+    ['b', 200, 0],
+    ['c', 400, 140],
+  ];
+  expect(moves(stairs, 'nodes')).toEqual({ a: [0, 0], c: [400, 0] });
+  expect(moves(stairs)).toEqual({});
+});
+
+it('begins no row before the room in a group', () => {
+  const cards = nodesOf([...row(60, { first: -50, a: 38, b: 212 }), ...row(192, { c: 38 })]);
+  const { positions } = tidyInPlace({ nodes: cards, edges: [] }, { room: { x: 38, y: 60 } });
+  expect(positions.map(({ x, y }) => [x, y])).toEqual([
+    [38, 60],
+    [212, 60],
+    [386, 60],
+    [38, 192],
+  ]);
+});
+
+it('lays no card on another, moves none far, and finds in order what it has put in line', async () => {
+  const length = fc.constantFrom(100, 117, 155, 240);
+  const near = fc.integer({ min: -20, max: 20 });
+  const card = fc.record({ dx: near, dy: near, width: length, height: length });
   await fc.assert(
-    fc.property(fc.array(card, { minLength: 1, maxLength: 14 }), fc.boolean(), (cards, isAll) => {
+    fc.property(fc.array(card, { minLength: 1, maxLength: 14 }), fc.constantFrom(150, 280, 300), (cards, pitch) => {
       const align = (places: readonly Rectangle[]) => {
-        const nodes = places.map(
-          ({ x, y, width, height }, at): VevaviNode => ({
-            id: `${at}`,
-            kind: 'artifact',
-            position: { x, y },
-            data: { title: '', width, height },
-          }),
-        );
-        const farAway = { x: 90_000, y: 90_000, width: 100, height: 100 };
-        const { positions } = tidyInPlace({ nodes, edges: [] }, isAll ? [] : [farAway]);
-        const moved = new Map(positions.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
-        return nodes.map((node) => ({ ...moved.get(node.id)!, ...resolveVevaviNodeSize(node) }));
+        const nodes = nodesOf(places.map(({ x, y, width, height }, at) => [`${at}`, x, y, width, height]));
+        const { positions } = tidyInPlace({ nodes, edges: [] });
+        return positions.map(({ x, y }, at) => ({ x, y, ...resolveVevaviNodeSize(nodes[at]!) }));
       };
-      const aligned = align(cards);
+      const laid = cards.map(({ dx, dy, width, height }, at) => ({
+        x: (at % 4) * pitch + dx,
+        y: Math.floor(at / 4) * pitch + dy,
+        width,
+        height,
+      }));
+      const aligned = align(laid);
       expect(aligned.filter((one, at) => aligned.slice(at + 1).some((other) => overlapOf(one, other) > 0))).toEqual([]);
       expect(align(aligned)).toEqual(aligned);
     }),

@@ -1,54 +1,52 @@
-import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
-import { isInWay } from './make-way.js';
+import { closeParts } from './close-parts.js';
+import { inEvenLines, inSingleLine, isBetweenParts } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
-import { placementGap } from './vevavi-fragment-placement.js';
 import {
   computeCompactVevaviLayout,
   type VevaviLayoutInput,
   type VevaviLayoutResult,
   vevaviLayoutResult,
 } from './vevavi-layout.js';
-import { type LayoutAxes, layoutAxes, type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
+import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
 
-const { horizontal, vertical } = layoutAxes;
-/** Names stand above cards, and are larger there when one looks from afar. */
-const roomForNames = 32;
-const leastGap = (axes: LayoutAxes) => (axes === vertical ? roomForNames : 0);
-const closeGap = (axes: LayoutAxes) => (axes === vertical ? newCardGaps.below : newCardGaps.beside);
-const mostTurns = 8;
-
-/** Where all cards are put in order, wide gaps are closed. */
-type Gaps = 'even' | 'close' | 'kept';
+/** Mostly it takes two. */
+const mostTurns = 30;
 
 /**
  * Straightens the rows and columns that cards roughly form already, and evens the gaps between them. Their upper left corner
  * stays where it is. What is tidy does not move. Where the cards are all there is and show no order, relations give it.
+ * Selected cards that stand one after the other, if only roughly, get into one line. None begins before `room`, the corner of that of a group.
  */
-export function tidyInPlace(input: VevaviLayoutInput, others: readonly Rectangle[]): VevaviLayoutResult {
+export function tidyInPlace(
+  input: VevaviLayoutInput,
+  { isAll = false, room }: { isAll?: boolean; room?: Point } = {},
+): VevaviLayoutResult {
   const { nodes, edges, measuredSizes } = input;
   const cards = nodes.map((node) => vevaviCard(node, measuredSizes));
-  if (others.length === 0 && edges.length > 0 && areScattered(cards)) return inOrderOfRelations(input);
+  if (isAll && edges.length > 0 && areScattered(cards)) return inOrderOfRelations(input);
 
-  const apart = pilesApart(cards, input);
-  const even = tidied(apart, others.length === 0 ? 'close' : 'even');
-  // Cards that are not selected may stand in the gaps.
-  const placed = others.some(isInWay(cards, even)) ? tidied(apart, 'kept') : even;
+  const isSelected = input.options?.scope === 'nodes';
+  const even = tidied(pilesApart(cards, input), isSelected);
+  const placed = room
+    ? tidied(
+        even.map((card) => ({ ...card, ...notBefore(room, card) })),
+        isSelected,
+      )
+    : even;
   const isWithin = placed.every(isWithinVevavi);
   // Too close to the last corner of the canvas for all of them.
-  if (!isWithin && others.length === 0) return inOrderOfRelations(input);
-  const earlier = new Map(cards.map((card) => [card.nodeId, card]));
-  const isMoved = ({ nodeId, x, y }: VevaviCard) => {
-    const before = earlier.get(nodeId)!;
-    return !areEven([x, before.x]) || !areEven([y, before.y]);
-  };
+  if (!isWithin && isAll) return inOrderOfRelations(input);
   const nodeIds = nodes.map(({ id }) => id);
   const componentCount = graphComponents(nodeIds, edges).length;
-  return vevaviLayoutResult(isWithin && placed.some(isMoved) ? placed : cards, nodeIds, componentCount);
+  return vevaviLayoutResult(isWithin ? placed : cards, nodeIds, componentCount);
 }
+
+const notBefore = (room: Point, { x, y }: Point) => ({ x: Math.max(room.x, x), y: Math.max(room.y, y) });
 
 function inOrderOfRelations({ options, ...canvas }: VevaviLayoutInput, nodeIds?: readonly string[]) {
   const { beside, below } = newCardGaps;
@@ -71,11 +69,17 @@ function pilesApart(cards: readonly VevaviCard[], input: VevaviLayoutInput): rea
     const spread = [first, ...covered].map((card) => ({ ...card, ...places.get(card.nodeId) }));
     return { nodeId: first.nodeId, ...bounds, cards: spread };
   });
-  const places = new Map(tidied(blocks, 'even').map((block) => [block.nodeId, block]));
-  return blocks.flatMap((block) => {
-    const { x, y } = places.get(block.nodeId)!;
+  const placed = tidied(blocks).flatMap(({ x, y }, at) => {
+    const block = blocks[at]!;
     return block.cards.map((card) => ({ ...card, x: card.x + x - block.x, y: card.y + y - block.y }));
   });
+  return inOrderOf(cards, placed);
+}
+
+/** Lines depend on which of two cards comes first that begin at the same place. */
+function inOrderOf(cards: readonly VevaviCard[], placed: readonly VevaviCard[]): VevaviCard[] {
+  const places = new Map(placed.map((card) => [card.nodeId, card]));
+  return cards.map(({ nodeId }) => places.get(nodeId)!);
 }
 
 function pilesOf(cards: readonly VevaviCard[]): [VevaviCard, ...VevaviCard[]][] {
@@ -89,7 +93,7 @@ function pilesOf(cards: readonly VevaviCard[]): [VevaviCard, ...VevaviCard[]][] 
     for (const member of pile) {
       for (const number of grid.numbersAt(member)) {
         const other = cards[number]!;
-        const isOnIt = !areApart(member, other, horizontal) && !areApart(member, other, vertical);
+        const isOnIt = isMostlyOn(member, other);
         if (isOnIt && left.delete(other)) pile.push(other);
       }
     }
@@ -98,136 +102,47 @@ function pilesOf(cards: readonly VevaviCard[]): [VevaviCard, ...VevaviCard[]][] 
   return piles;
 }
 
-function tidied(blocks: readonly VevaviCard[], gaps: Gaps): VevaviCard[] {
-  let placed = [...blocks];
-  // What has been put in line may show further lines.
-  for (let turn = 0; turn < mostTurns; turn += 1) {
-    const single = singleLine(placed);
-    const rows = rowsOf(placed, single);
-    if (areTidyRows(rows)) break;
-    const level = inLines(rows, vertical, gaps);
-    const columns = single === vertical ? [level] : linesOf(level, horizontal);
-    const next = inLines(columns, horizontal, gaps);
-    const places = new Map(placed.map((card) => [card.nodeId, card]));
-    const isSame = next.every(({ nodeId, x, y }) => x === places.get(nodeId)!.x && y === places.get(nodeId)!.y);
-    placed = next;
-    if (isSame) break;
+function tidied(cards: readonly VevaviCard[], isSelected = false): readonly VevaviCard[] {
+  const turns = new Map<string, readonly VevaviCard[]>();
+  let placed = cards;
+  let places = placesOf(placed);
+  while (!turns.has(places) && turns.size < mostTurns) {
+    turns.set(places, placed);
+    placed = (isSelected ? inSingleLine(placed) : undefined) ?? partsInPlace(placed);
+    places = placesOf(placed);
   }
-  return placed;
+  // Very rarely, some turns lead to one another for ever. It is always the same of them at which this ends.
+  const repeated = [...turns.keys()];
+  return turns.get(repeated.slice(repeated.indexOf(places)).sort()[0]!)!;
 }
 
-const rowsOf = (blocks: readonly VevaviCard[], single: LayoutAxes | undefined) =>
-  single === horizontal ? [blocks] : linesOf(blocks, vertical);
+const placesOf = (cards: readonly VevaviCard[]) => cards.map(({ x, y }) => `${x},${y}`).join(' ');
 
-/** Where cards stand one after the other, if only roughly: the axis of their only line. */
-function singleLine(blocks: readonly VevaviCard[]): LayoutAxes | undefined {
-  const bounds = boundsOf(blocks);
-  const axes = bounds.width >= bounds.height ? horizontal : vertical;
-  const { along, breadth } = axes;
-  const inTurn = blocks.toSorted((one, other) => one[along] - other[along]);
-  const crossAxes = axes === horizontal ? vertical : horizontal;
-  // Those that overlap a little stand in one line only if they are not above one another.
-  const isNext = (one: VevaviCard, other: VevaviCard) =>
-    other[along] >= one[along] + one[axes.length] || (areApart(one, other, axes) && !areApart(one, other, crossAxes));
-  if (!inTurn.every((block, at) => at === 0 || isNext(inTurn[at - 1]!, block))) return undefined;
-  const isFlat = bounds[breadth] < 2 * Math.max(...blocks.map((block) => block[breadth]));
-  return isFlat || areScattered(blocks) ? axes : undefined;
+/** Tidies what stands together first, and then the parts among one another. */
+function partsInPlace(cards: readonly VevaviCard[]): VevaviCard[] {
+  const parts = closeParts(cards).map((part) => inEvenLines(part));
+  const blocks = parts.map((part) => ({ nodeId: part[0]!.nodeId, ...boundsOf(part) }));
+  const placed = inEvenLines(blocks, isBetweenParts).flatMap(({ x, y }, at) => {
+    const [dx, dy] = [x - blocks[at]!.x, y - blocks[at]!.y];
+    return parts[at]!.map((card) => ({ ...card, x: card.x + dx, y: card.y + dy }));
+  });
+  return inOrderOf(cards, placed);
 }
 
 /** Whether no two stand in one row or column. */
-function areScattered(blocks: readonly VevaviCard[]): boolean {
-  return [horizontal, vertical].every((axes) => linesOf(blocks, axes).length === blocks.length);
+function areScattered(cards: readonly VevaviCard[]): boolean {
+  const areApart = (one: Rectangle, other: Rectangle) => {
+    const { width, height } = boundsOf([one, other]);
+    return width >= one.width + other.width && height >= one.height + other.height;
+  };
+  return cards.every((card, at) => cards.slice(at + 1).every((other) => areApart(card, other)));
 }
 
-/** Blocks that begin at nearly the same place on this axis, in the order of these places. */
-function linesOf(blocks: readonly VevaviCard[], axes: LayoutAxes): VevaviCard[][] {
-  const { along, length } = axes;
-  const crossAxes = axes === horizontal ? vertical : horizontal;
-  const lines: VevaviCard[][] = [];
-  for (const block of blocks.toSorted((one, other) => one[along] - other[along])) {
-    const isLevel = (other: VevaviCard) =>
-      block[along] - other[along] <= Math.min(block[length], other[length]) / 2 && areApart(block, other, crossAxes);
-    const line = lines.find((others) => others.every(isLevel));
-    if (line) line.push(block);
-    else lines.push([block]);
-  }
-  return lines;
-}
-
-/** Blocks that overlap by less than half were meant to stand one after the other. */
-function areApart(one: Rectangle, other: Rectangle, { along, length }: LayoutAxes): boolean {
-  const overlap = Math.min(one[along] + one[length], other[along] + other[length]) - Math.max(one[along], other[along]);
-  return overlap <= Math.min(one[length], other[length]) / 2;
-}
-
-/** Rows with even gaps, all at the left or all in the middle, as files arrive. */
-function areTidyRows(rows: readonly (readonly VevaviCard[])[]): boolean {
-  const bounds = rows.map(boundsOf);
-  const gaps = rows.flatMap((row) => gapsBetween(row, horizontal));
-  const rowGaps = gapsBetween(bounds, vertical);
+/** Cards of which less lies on one another were meant to stand one after the other. */
+function isMostlyOn(one: Rectangle, other: Rectangle): boolean {
+  const { width, height } = boundsOf([one, other]);
   return (
-    rows.every((row) => areEven(row.map(({ y }) => y))) &&
-    gaps.every((gap) => gap >= leastGap(horizontal)) &&
-    rowGaps.every((gap) => gap >= leastGap(vertical)) &&
-    areEven(gaps) &&
-    areEven(rowGaps) &&
-    (areEven(bounds.map(({ x }) => x)) || areEven(bounds.map(({ x, width }) => x + width / 2)))
+    one.width + other.width - width > 0.75 * Math.min(one.width, other.width) &&
+    one.height + other.height - height > 0.75 * Math.min(one.height, other.height)
   );
-}
-
-function gapsBetween(rectangles: readonly Rectangle[], { along, length }: LayoutAxes): number[] {
-  const inTurn = rectangles.toSorted((one, other) => one[along] - other[along]);
-  return inTurn.slice(1).map((next, at) => next[along] - inTurn[at]![along] - inTurn[at]![length]);
-}
-
-/** Pixels have been rounded. */
-const areEven = (values: readonly number[]) => Math.max(...values) - Math.min(...values) <= 2 || values.length === 0;
-
-/** Puts each line behind what stands before it. Gaps become even, and mostly no wider than they were. */
-function inLines(lines: readonly (readonly VevaviCard[])[], axes: LayoutAxes, kind: Gaps): VevaviCard[] {
-  const { along, length } = axes;
-  const startOf = (line: readonly VevaviCard[]) => Math.min(...line.map((block) => block[along]));
-  const straight: VevaviCard[] = [];
-  const gaps = lines.map((line) => {
-    const gap = Math.min(...line.map((block) => block[along] - endBefore(block, straight, axes)));
-    straight.push(...line.map((block) => ({ ...block, [along]: startOf(line) })));
-    return gap;
-  });
-  const widest = kind === 'close' ? closeGap(axes) : Infinity;
-  const even = Math.max(leastGap(axes), Math.min(widest, evenGap(gaps.filter(Number.isFinite))));
-  const endOf = (cards: readonly VevaviCard[]) => Math.max(...cards.map((card) => card[along] + card[length]));
-  const before: VevaviCard[] = [];
-  const placed: VevaviCard[] = [];
-  for (const line of lines) {
-    const start = startOf(line);
-    const isBehindAll = kind === 'close' && start >= endOf(before);
-    const endInWay = Math.max(...line.map((block) => endBefore(block, placed, axes)));
-    const end = endInWay === -Infinity && isBehindAll ? endOf(placed) : endInWay;
-    const isFirst = end === -Infinity;
-    const isKept = kind === 'kept' && start >= end + leastGap(axes);
-    placed.push(...line.map((block) => ({ ...block, [along]: isFirst || isKept ? start : end + even })));
-    before.push(...line);
-  }
-  return placed;
-}
-
-/** Where the last of those ends that stand in the way of the block. */
-function endBefore(
-  block: VevaviCard,
-  earlier: readonly VevaviCard[],
-  { along, across, length, breadth }: LayoutAxes,
-): number {
-  let end = -Infinity;
-  for (const other of earlier) {
-    const isInWay = other[across] < block[across] + block[breadth] && block[across] < other[across] + other[breadth];
-    if (isInWay) end = Math.max(end, other[along] + other[length]);
-  }
-  return end;
-}
-
-function evenGap(gaps: readonly number[]): number {
-  const middle = gaps.toSorted((one, other) => one - other)[Math.floor((gaps.length - 1) / 2)] ?? 0;
-  const average = gaps.reduce((sum, gap) => sum + gap, 0) / gaps.length;
-  const even = Math.round(Math.min(middle, average));
-  return even >= 0 ? even : placementGap;
 }

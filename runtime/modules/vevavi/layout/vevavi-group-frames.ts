@@ -179,6 +179,11 @@ export function openGroups(nodes: readonly VevaviDocumentNode[]): VevaviDocument
     .sort((one, other) => layer(one) - layer(other) || one.x + one.y - other.x - other.y);
 }
 
+/** Where members can begin in the frame, below its name. */
+export function cornerInGroup(group: VevaviDocumentNode): Point {
+  return { x: group.x + leastPadding, y: group.y + groupHeaderHeight };
+}
+
 /** What a card beside others covers that lies neither wholly in the group nor beside it: of a collapsed one, all. */
 export function groupEdges(group: VevaviDocumentNode): Rectangle[] {
   const frame = groupBounds(group);

@@ -1,0 +1,159 @@
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { isClearGap } from './close-parts.js';
+import { RectangleGrid } from './rectangle-grid.js';
+import { boundsOf } from './rectangles.js';
+import { placementGap } from './vevavi-fragment-placement.js';
+import { type LayoutAxes, layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
+
+const { horizontal, vertical } = layoutAxes;
+const crossOf = (axes: LayoutAxes) => (axes === horizontal ? vertical : horizontal);
+/** Names stand above cards, and are larger there when one looks from afar. */
+const roomForNames = 32;
+const gapForWant = (axes: LayoutAxes) => (axes === vertical ? roomForNames : placementGap);
+/** Edges that lie farther apart than this do not nearly agree, however large the cards are. */
+const farthestLevel = 120;
+
+/** Which cards stand level on an axis: all in one line, all that nearly do, or only the first ones, which others follow. */
+type Level = 'single' | 'all' | 'first';
+type Order = Record<'x' | 'y', Level>;
+
+const rows: Order = { y: 'all', x: 'first' };
+const grid: Order = { y: 'all', x: 'all' };
+const columns: Order = { y: 'first', x: 'all' };
+/** Pictures of several sizes that are fitted together. */
+const mosaic: Order = { y: 'first', x: 'first' };
+
+/**
+ * Straightens the lines that cards form already, and makes gaps that nearly agree even. Of the orders in which they may have
+ * been laid it takes the one in which most cards stay; rows, where they show none.
+ */
+export function inEvenLines(cards: readonly VevaviCard[], isNear: NearGap = closesUp): VevaviCard[] {
+  let best: VevaviCard[] | undefined;
+  let fewest = cards.length / 2;
+  let inRows: VevaviCard[] | undefined;
+  for (const order of [rows, grid, columns, mosaic]) {
+    const placed = inOrder(cards, order, isNear);
+    const moved = placed.filter(({ x, y }, at) => x !== cards[at]!.x || y !== cards[at]!.y).length;
+    if (moved === 0) return placed;
+    inRows ??= placed;
+    if (moved < fewest) [best, fewest] = [placed, moved];
+  }
+  return best ?? inRows!;
+}
+
+/** Puts cards that stand one after the other, if only roughly, into one line. */
+export function inSingleLine(cards: readonly VevaviCard[]): VevaviCard[] | undefined {
+  const bounds = boundsOf(cards);
+  const axes = bounds.width >= bounds.height ? horizontal : vertical;
+  const { along, breadth } = axes;
+  const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
+  const isLine = inTurn.every((card, at) => at === 0 || isNext(inTurn[at - 1]!, card, axes));
+  if (!isLine || bounds[breadth] > 2.5 * Math.min(...cards.map((card) => card[breadth]))) return undefined;
+  return inOrder(cards, axes === horizontal ? { y: 'single', x: 'first' } : { y: 'first', x: 'single' });
+}
+
+/** Whether a gap is to become as wide as the usual one. */
+type NearGap = (gap: number, usual: number) => boolean;
+const closesUp: NearGap = (gap, usual) => !isClearGap(gap, usual);
+/** Parts stand apart on purpose, so that each keeps its distance unless that is nearly the usual one. */
+export const isBetweenParts: NearGap = (gap, usual) => gap < 1.5 * usual && usual < 1.5 * gap;
+
+const inOrder = (cards: readonly VevaviCard[], order: Order, isNear = closesUp) =>
+  inLines(inLines(cards, vertical, order.y, isNear), horizontal, order.x, isNear);
+
+function overlapAlong(one: Rectangle, other: Rectangle, { along, length }: LayoutAxes): number {
+  return Math.min(one[along] + one[length], other[along] + other[length]) - Math.max(one[along], other[along]);
+}
+
+/** Whether two are to stand one after the other on this axis: on which they overlap less, if they do. */
+function isNext(one: Rectangle, other: Rectangle, axes: LayoutAxes): boolean {
+  const overlap = overlapAlong(one, other, axes);
+  return overlap <= 0 || overlap < overlapAlong(one, other, crossOf(axes));
+}
+
+/** Puts cards level, and each line behind what stands before it. */
+function inLines(cards: readonly VevaviCard[], axes: LayoutAxes, level: Level, isNear: NearGap): VevaviCard[] {
+  const { along, length } = axes;
+  const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
+  const before = level === 'single' ? new Map<VevaviCard, VevaviCard[]>() : cardsBefore(inTurn, axes);
+  const lines: VevaviCard[][] = [];
+  const lineOf = new Map<VevaviCard, number>();
+  for (const card of inTurn) {
+    const isLevel = (other: VevaviCard) =>
+      level === 'single' || card[along] - other[along] <= Math.min(card[length] / 2, other[length] / 2, farthestLevel);
+    const inWay = before.get(card) ?? [];
+    // A line stands behind all that is in the way of its cards.
+    const earliest = Math.max(-1, ...inWay.map((other) => lineOf.get(other)!)) + 1;
+    const mayJoin = level !== 'first' || inWay.length === 0;
+    const found = mayJoin ? lines.findIndex((line, at) => at >= earliest && line.every(isLevel)) : -1;
+    const at = found < 0 ? lines.length : found;
+    lineOf.set(card, at);
+    if (at === lines.length) lines.push([card]);
+    else lines[at]!.push(card);
+  }
+
+  const straight = new Map(
+    lines.flatMap((line) => {
+      const { value: start } = mostShared(line.map((card) => card[along]))!;
+      return line.map((card) => [card, areEven(card[along], start) ? card[along] : start] as const);
+    }),
+  );
+  const startOf = (line: readonly VevaviCard[]) => Math.min(...line.map((card) => straight.get(card)!));
+  const endBefore = (line: readonly VevaviCard[], places: ReadonlyMap<VevaviCard, number>) =>
+    Math.max(
+      ...line.flatMap((card) =>
+        (before.get(card) ?? []).map((other) => (places.get(other) ?? -Infinity) + other[length]),
+      ),
+    );
+  const gaps = lines.map((line) => startOf(line) - endBefore(line, straight));
+  const usual = usualGap(gaps, axes === vertical ? roomForNames : 0) ?? gapForWant(axes);
+  const placed = new Map<VevaviCard, number>();
+  for (const [at, line] of lines.entries()) {
+    const [start, end, gap] = [startOf(line), endBefore(line, placed), gaps[at]!];
+    const isApart = gap >= 0 && !areEven(gap, usual) && !isNear(gap, usual);
+    const even = end + (gap >= 0 && areEven(gap, usual) ? gap : usual);
+    const place = isApart ? Math.max(start, end + Math.min(gap, usual)) : even;
+    for (const card of line) placed.set(card, Math.round(place + straight.get(card)! - start));
+  }
+  return cards.map((card) => ({ ...card, [along]: placed.get(card)! }));
+}
+
+/** Which cards stand in the way of each, towards the start of the axis. */
+function cardsBefore(inTurn: readonly VevaviCard[], axes: LayoutAxes): Map<VevaviCard, VevaviCard[]> {
+  const { along, length } = axes;
+  const grid = new RectangleGrid(inTurn);
+  const start = boundsOf(inTurn)[along];
+  return new Map(
+    inTurn.map((card, at) => {
+      const way = { ...card, [along]: start - 1, [length]: card[along] + card[length] - start + 1 };
+      const inWay = grid.numbersAt(way).filter((number) => number < at);
+      // What overlaps less from above than from the side is put beside the other, last.
+      const isBefore = (number: number) => axes === horizontal || isNext(inTurn[number]!, card, axes);
+      return [card, inWay.filter(isBefore).map((number) => inTurn[number]!)];
+    }),
+  );
+}
+
+/** Pixels have been rounded. */
+export const areEven = (one: number, other: number) => Math.abs(one - other) <= 2;
+
+/** The gap that people have chosen, as far as can be seen: the one that most share, or else one in the middle. */
+export function usualGap(gaps: readonly number[], least = 0): number | undefined {
+  const clear = gaps.filter((gap) => gap >= 0 && gap < Infinity).sort((one, other) => one - other);
+  const shared = mostShared(clear);
+  if (!shared || shared.times > 1) return shared?.value;
+  return Math.max(least, clear[Math.floor((clear.length - 1) / 2)]!);
+}
+
+/** The least of the values that most share, if only each has its own. */
+function mostShared(values: readonly number[]): { value: number; times: number } | undefined {
+  const inTurn = values.toSorted((one, other) => one - other);
+  let shared = inTurn.length > 0 ? { value: inTurn[0]!, times: 1 } : undefined;
+  let first = 0;
+  for (const [at, value] of inTurn.entries()) {
+    while (!areEven(inTurn[first]!, value)) first += 1;
+    const times = at - first + 1;
+    if (times > shared!.times) shared = { value: inTurn[first]!, times };
+  }
+  return shared;
+}
