@@ -54,7 +54,7 @@ export type AmbrelCliExecuteInput = {
 /** One thing that an order relies on. */
 export type OrderBasis = {
   nodeId: string;
-  /** What the card shows, the cards that lead to it, or what it asks for while it is a draft. */
+  /** What the card shows, only its files, the cards that lead to it, or what it asks for while it is a draft. */
   aspect: (typeof basisAspects)[number];
   /** A hash. */
   state: string;
@@ -79,7 +79,7 @@ export type AmbrelCliExecuteOutput = Pick<AmbrelOrderFacts, 'notMade'> & {
   projectFiles: { cwdId: string; projectRelativePath: string }[];
 };
 
-const basisAspects = ['content', 'sources', 'request'] as const;
+const basisAspects = ['content', 'files', 'sources', 'request'] as const;
 const inputFields = [
   'mode',
   'args',

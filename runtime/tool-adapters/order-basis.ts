@@ -18,7 +18,8 @@ export function readOrderBasis(
   return services.vevaviDocuments.listActiveDocumentNodes(vevaviId).flatMap((card) => {
     const isTarget = card.id === targetNodeId;
     if (!isTarget && !sourceNodeIds.includes(card.id) && !isSent(card)) return [];
-    const aspects: OrderBasis['aspect'][] = isTarget ? ['content', 'sources', 'request'] : ['content'];
+    // The words of other cards are not sent. The user has agreed to those of the order.
+    const aspects: OrderBasis['aspect'][] = isTarget ? ['content', 'sources', 'request'] : ['files'];
     return aspects.map((aspect) => ({ nodeId: card.id, aspect, state: stateOf(services, vevaviId, card, aspect) }));
   });
 }
@@ -66,6 +67,7 @@ export const madeMeanwhile = 'The user has made this picture meanwhile';
 const changes = {
   card: 'This card has been deleted meanwhile',
   content: 'This card shows something else now',
+  files: 'This card shows something else now',
   sources: 'This card has other sources now',
   request: 'This card asks for something else now',
 } as const;
@@ -87,11 +89,10 @@ function stateOf(
   { id, kind, data }: VevaviDocumentNode,
   aspect: OrderBasis['aspect'],
 ): string {
+  const files = () => (data.items ?? []).map((item) => item.assetRef?.versionId ?? item.id);
   const read = {
-    content: () => [
-      ...(data.items ?? []).map((item) => item.assetRef?.versionId ?? item.id),
-      ...(kind === 'instruction' && data.description ? [data.description] : []),
-    ],
+    content: () => [...files(), ...(kind === 'instruction' && data.description ? [data.description] : [])],
+    files,
     sources() {
       const sources = vevaviDocuments
         .listNodeRelations(vevaviId, id)

@@ -1197,6 +1197,20 @@ describe('in a conversation', () => {
     expect(canvas.say('画一条船')).toBe('没有成功：本地服务做不了这个修改');
   });
 
+  it('keeps to itself what tools tell models alone', () => {
+    const canvas = automaticCanvas();
+    const refusal = 'This card shows something else now: 541a8a5d-4ab3-4c3b-a523-c0a9041df0d4. Read it again';
+    const news =
+      '\n\n[AMBREL_VEVAVI_CHANGES]\nSince you last looked the user has\n- moved "A"\n[/AMBREL_VEVAVI_CHANGES]';
+    canvas.answers.set('ambrel_cli', refusal);
+    expect(canvas.say('Draw a boat')).toBe('That did not work.');
+    canvas.answers.set('ambrel_cli', refusal + news);
+    expect(canvas.say('Draw a boat')).toMatch(/^You have changed something there meanwhile/);
+    expect(canvas.say('画一条船')).toMatch(/^你刚才改动了/);
+    canvas.answers.set('ambrel_cli', `The disk is full${news}`);
+    expect(canvas.say('Draw a boat')).toBe('That did not work: The disk is full');
+  });
+
   it('says where music can be had', () => {
     const canvas = new PracticeCanvas();
     canvas.answers.set('music_search', 'Use [Open Music Package Settings](#ambrel-settings-music-package)');

@@ -3,6 +3,7 @@ import { illustrator, type PictureMaker } from '../media/picture-maker.js';
 import type { ChatPart } from '../service-script.js';
 import { addCards } from './add-cards.js';
 import { addMusic } from './add-music.js';
+import { withoutBlocks } from './application-blocks.js';
 import { arrangeCanvas } from './arrange-cards.js';
 import { firstWords, madeCards } from './card-text.js';
 import { doubtAbout, isOrdered } from './clear-wishes.js';
@@ -137,14 +138,19 @@ function questionOfFilm([wish]: readonly Wish[], task: Task): string | undefined
 const technical = /^Ambrel API request failed \([^)]*\): | \(ambrel_\w+\)$/g;
 /** What the service says of a picture or film that it could not make, among words for models. */
 const ofMedium = /: failed \((.+?)\)[;.]/;
+/** What a tool tells the model alone: with ids and records, or of "the user". */
+const forModels = /[\da-f]{8}-[\da-f]{4}-|[[\]{}]|\b(?:the user|you|your|call)\b/i;
 
-function failureOf(reason: string, { say, code }: Task['language']): string {
+function failureOf(answer: string, { say, code }: Task['language']): string {
+  const reason = withoutBlocks(answer).trim();
   if (/declined/i.test(reason)) return say.declined;
   if (reason.includes('INSUFFICIENT_QUOTA')) return say.noPoints;
   if (reason.includes('RATE_LIMITED')) return say.tooBusy;
   if (reason.includes('#ambrel-settings-music-package')) return say.noMusic;
   // Tools give their reasons in English, and the step above the answer has them in the user's language. Services use that.
   const told = ofMedium.exec(reason)?.[1] ?? reason.replace(technical, '');
+  // Below its answer, the tool tells what the user has changed meanwhile.
+  if (forModels.test(told)) return reason === answer.trim() ? say.failed() : say.changed;
   const isReadable = code === 'en' || (code === 'zh' && /\p{Script=Han}/u.test(told));
   return say.failed(isReadable ? told : undefined);
 }

@@ -98,6 +98,27 @@ it('takes the question back when the card asks for something else, or its source
   }
 });
 
+it('makes what was approved although the user goes on writing at the text that it is for', async () => {
+  const { draft, order, asked, answer, ordered, services, vevaviId } = openCanvas();
+  const shot = services.vevaviNodeCreations.addNode({
+    sessionOrVevaviId: vevaviId,
+    kind: 'instruction',
+    data: { title: 'Shot', description: 'A blue boat' },
+  });
+  const made = order({ targetNodeId: draft([shot]), sourceNodeIds: [shot] });
+  const write = (description: string) =>
+    services.vevaviNodeContentMutations.update({
+      sessionOrVevaviId: vevaviId,
+      updates: [{ nodeId: shot, description }],
+    });
+  await asked();
+  write('A blue boat. She waves.');
+  answer('allow_once');
+  write('A blue boat. She waves and smiles.');
+  await expect(made).rejects.toThrow('Ordered');
+  expect(ordered).toHaveLength(1);
+});
+
 it('looks at the cards last of all right before it pays', async () => {
   const { draft, picture, order, agree, ordered, context } = openCanvas();
   const targetNodeId = draft();

@@ -263,5 +263,6 @@ export const chinese: Language = {
     done: '已经完成。',
     stopped: '已停止。目前完成的内容会留在画布上。',
     failed: (reason) => (reason ? `没有成功：${reason}` : '没有成功。'),
+    changed: '你刚才改动了那里的内容，所以我没有继续。如果还需要，再说一次就行。',
   },
 };

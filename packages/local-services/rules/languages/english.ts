@@ -269,6 +269,7 @@ export const english = {
     choose: 'Because this costs points, please choose with one of the buttons.',
     done: 'That is done.',
     stopped: 'I have stopped. What is done so far stays on the canvas.',
-    failed: (reason?: string) => `That did not work: ${reason}`,
+    failed: (reason?: string) => (reason ? `That did not work: ${reason}` : 'That did not work.'),
+    changed: 'You have changed something there meanwhile, so I have left it. Ask me again if you still want this.',
   },
 };

@@ -184,5 +184,7 @@ export const french: Language = {
     done: "C'est fait.",
     stopped: 'Je me suis arrêté. Ce qui est déjà fait reste sur le canevas.',
     failed: (reason) => (reason ? `Ça n'a pas marché : ${reason}` : "Ça n'a pas marché."),
+    changed:
+      "Tu y as changé quelque chose entre-temps, alors je n'ai rien fait. Redemande-le-moi si tu le veux toujours.",
   },
 };

@@ -184,5 +184,7 @@ export const german: Language = {
     done: 'Das ist erledigt.',
     stopped: 'Ich habe aufgehört. Was schon fertig ist, bleibt auf der Leinwand.',
     failed: (reason) => (reason ? `Das hat nicht geklappt: ${reason}` : 'Das hat nicht geklappt.'),
+    changed:
+      'Du hast dort inzwischen etwas geändert, also habe ich es gelassen. Sag es noch einmal, wenn du es weiter möchtest.',
   },
 };

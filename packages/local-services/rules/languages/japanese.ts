@@ -175,5 +175,6 @@ export const japanese: Language = {
     done: 'できました。',
     stopped: '止めました。ここまでの分はキャンバスに残ります。',
     failed: (reason) => (reason ? `うまくいきませんでした：${reason}` : 'うまくいきませんでした。'),
+    changed: 'その間に内容が変わったので、何もしませんでした。まだ必要なら、もう一度言ってください。',
   },
 };

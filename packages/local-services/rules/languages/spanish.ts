@@ -171,5 +171,6 @@ export const spanish: Language = {
     done: 'Ya está hecho.',
     stopped: 'He parado. Lo que ya está hecho se queda en el lienzo.',
     failed: (reason) => (reason ? `No ha funcionado: ${reason}` : 'No ha funcionado.'),
+    changed: 'Mientras tanto has cambiado algo ahí, así que no he hecho nada. Pídemelo otra vez si aún lo quieres.',
   },
 };
