@@ -130,9 +130,10 @@ function raisedNodeIds(
   dragged: readonly DraggedNode[],
 ): string[] {
   const draggedIds = new Set(dragged.map(({ id }) => id));
-  const cards = (start?.nodes ?? []).flatMap(({ id, groupId = '' }) => {
+  const cards = (start?.nodes ?? []).flatMap(({ id, kind, groupId = '' }) => {
     const card = flow?.getInternalNode(id);
-    return card ? { id, isDragged: draggedIds.has(id) || draggedIds.has(groupId), ...placeOf(card) } : [];
+    const isDragged = draggedIds.has(id) || draggedIds.has(groupId);
+    return card ? { id, isDragged, isText: kind === 'instruction', ...placeOf(card) } : [];
   });
   const grounds = cards.filter(({ isDragged }) => isDragged);
   const raised = cards.filter((card) => card.isDragged || grounds.some((ground) => liesOn(card, ground)));

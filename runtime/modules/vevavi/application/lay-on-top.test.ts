@@ -55,6 +55,14 @@ it('leaves a title on its picture when that is moved, also onto another one', ()
   expect(fromBelow()).toBe('other picture title');
 });
 
+it('leaves a caption above the photo over whose edge it reaches, however long it is', () => {
+  const { addCard, addNodes, move, fromBelow } = openCards();
+  addCard('caddy', 0, 0, { width: 165, height: 110 });
+  addNodes({ id: 'caption', kind: 'instruction', x: 20, y: 90, data: { width: 200, height: 64 } });
+  move(['caddy', 0, -10]);
+  expect(fromBelow()).toBe('caddy caption');
+});
+
 it('leaves what lies on what when a card is resized, but for a smaller one that would be hidden', () => {
   const { addCard, geometry, vevaviId, fromBelow } = openCards();
   addCard('ginkgo', 560, 300, { width: 120, height: 120 });

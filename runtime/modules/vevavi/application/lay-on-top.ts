@@ -115,7 +115,7 @@ class Stack {
       const place = boundsOf(ground);
       for (const other of this.#above(number)) {
         const card = this.#bounds[other]!;
-        const layOnIt = isOpened ? overlapOf(card, place) > 0 : liesOn(card, place);
+        const layOnIt = isOpened ? overlapOf(card, place) > 0 : liesOn(this.#asLaid(other), place);
         if (layOnIt && !grounds.has(other)) grounds.set(other, this.#cards[other]);
       }
     }
@@ -132,6 +132,10 @@ class Stack {
       if (highest !== undefined) this.#putUpon(highest, [number]);
     }
     this.#showBelow(resized);
+  }
+
+  #asLaid(number: number): Rectangle & { isText: boolean } {
+    return { ...this.#bounds[number]!, isText: this.#cards[number]!.kind === 'instruction' };
   }
 
   #above(number: number): number[] {
@@ -175,7 +179,7 @@ class Stack {
     for (const number of together) {
       for (const other of this.#above(number)) {
         const isBetween = this.#heights[other]! < this.#heights[ground]!;
-        if (isBetween && liesOn(this.#bounds[other]!, this.#bounds[number]!)) together.add(other);
+        if (isBetween && liesOn(this.#asLaid(other), this.#bounds[number]!)) together.add(other);
       }
     }
     const room = this.#room[ground]! / (together.size + 1);
