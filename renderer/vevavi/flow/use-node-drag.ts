@@ -84,7 +84,7 @@ export function useNodeDrag(context: VevaviContext) {
         // The view has gone along with a card that was held at the edge.
         if (isCalledOff(event) || isBesideStage(context, clientPointOf(event)))
           return void context.flow?.setViewport(current.view);
-        const dragged = nodes.length ? nodes : [node];
+        const dragged = inSight(context, clientPointOf(event), nodes.length ? nodes : [node]);
         context.view.update({ raisedNodeIds: raised });
         const sent = sendMove(context, current.start, {
           positions: absoluteNodePositions(current.start.nodes, dragged),
@@ -103,6 +103,7 @@ export function useNodeDrag(context: VevaviContext) {
 
 /** Who carries a card out of sight goes on over the edge of the stage. */
 const farthestBeside = 80;
+const leastInSight = 32;
 
 /** Less than nothing beside the stage. */
 function wayToEdge({ stage }: VevaviContext, { x, y }: Point): number {
@@ -114,6 +115,18 @@ function wayToEdge({ stage }: VevaviContext, { x, y }: Point): number {
 function isBesideStage({ stage }: VevaviContext, { x }: Point): boolean {
   const { left = 0, right = 0 } = stage.current?.getBoundingClientRect() ?? {};
   return left < right && (x < left - farthestBeside || x > right + farthestBeside);
+}
+
+/** What is let go a little beside the stage stays at its edge, where the hand can take hold of it again. */
+function inSight({ stage, flow }: VevaviContext, { x, y }: Point, dragged: readonly DraggedNode[]): DraggedNode[] {
+  const { left = x, right = x, top = y, bottom = y } = stage.current?.getBoundingClientRect() ?? {};
+  const wayBack = (at: number, from: number, to: number) => {
+    if (at < from) return from + leastInSight - at;
+    return at > to ? to - leastInSight - at : 0;
+  };
+  const { zoom = 1 } = flow?.getViewport() ?? {};
+  const [aside, down] = [wayBack(x, left, right) / zoom, wayBack(y, top, bottom) / zoom];
+  return dragged.map((node) => ({ ...node, position: { x: node.position.x + aside, y: node.position.y + down } }));
 }
 
 function endDrag(context: VevaviContext, drag: { current?: Drag }): void {

@@ -320,6 +320,28 @@ test('the canvas moves under a card that is held at its edge, and not while that
   await page.close();
 });
 
+test.each(['left', 'right'])(
+  'a card that is let go a little beside the canvas stays in sight at its %s',
+  async (side) => {
+    const page = await browser.openCanvas('vevavi');
+    await shown(page);
+    const stage = (await page.locator('.stage').boundingBox())!;
+    const [edge, outwards] = side === 'left' ? [stage.x, -1] : [stage.x + stage.width, 1];
+    const card = page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first();
+    const { x, y, width, height } = (await card.boundingBox())!;
+    await page.mouse.move(x + width / 2 - outwards * (width / 4), y + height / 2);
+    await page.mouse.down();
+    await page.mouse.move(edge + outwards * 60, y + height / 2, { steps: 4 });
+    await page.mouse.up();
+    const inSight = async () => {
+      const now = (await card.boundingBox())!;
+      return outwards * (edge - now.x - (side === 'left' ? width : 0));
+    };
+    await expect.poll(inSight).toBeCloseTo(32 + width / 4, -1);
+    await page.close();
+  },
+);
+
 test('the canvas stays under a card that is taken hold of at its edge, until the hand goes out and rests', async () => {
   const page = await browser.openCanvas('vevavi');
   await shown(page);
