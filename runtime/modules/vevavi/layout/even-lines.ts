@@ -25,20 +25,22 @@ const mosaic: Order = { y: 'first', x: 'first' };
 
 /**
  * Straightens the lines that cards form already, and makes gaps that nearly agree even. Of the orders in which they may have
- * been laid it takes the one in which most cards stay; rows, where they show none.
+ * been laid it takes the one in which most cards stay. Where they show none, it makes rows, unless columns are much nearer.
  */
 export function inEvenLines(cards: readonly VevaviCard[], isNear: NearGap = closesUp): VevaviCard[] {
-  let best: VevaviCard[] | undefined;
-  let fewest = cards.length / 2;
-  let inRows: VevaviCard[] | undefined;
+  const found: { placed: VevaviCard[]; moved: number; distance: number }[] = [];
   for (const order of [rows, grid, columns, mosaic]) {
     const placed = inOrder(cards, order, isNear);
-    const moved = placed.filter(({ x, y }, at) => x !== cards[at]!.x || y !== cards[at]!.y).length;
+    const ways = placed.map(({ x, y }, at) => Math.abs(x - cards[at]!.x) + Math.abs(y - cards[at]!.y));
+    const moved = ways.filter((way) => way > 0).length;
     if (moved === 0) return placed;
-    inRows ??= placed;
-    if (moved < fewest) [best, fewest] = [placed, moved];
+    found.push({ placed, moved, distance: ways.reduce((sum, way) => sum + way, 0) });
   }
-  return best ?? inRows!;
+  const [calmest] = found.toSorted((one, other) => one.moved - other.moved);
+  if (2 * calmest!.moved < cards.length) return calmest!.placed;
+  const [inRows, ...inColumns] = found.slice(0, 3);
+  const [nearest] = inColumns.sort((one, other) => one.distance - other.distance);
+  return (nearest!.distance < 0.4 * inRows!.distance ? nearest : inRows)!.placed;
 }
 
 /** Puts cards that stand one after the other, if only roughly, into one line. */
@@ -54,7 +56,7 @@ export function inSingleLine(cards: readonly VevaviCard[]): VevaviCard[] | undef
 
 /** Whether a gap is to become as wide as the usual one. */
 type NearGap = (gap: number, usual: number) => boolean;
-const closesUp: NearGap = (gap, usual) => !isClearGap(gap, usual);
+const closesUp: NearGap = (gap, usual) => !isClearGap(gap, usual) && usual - gap <= Math.max(48, usual / 2);
 /** Parts stand apart on purpose, so that each keeps its distance unless that is nearly the usual one. */
 export const isBetweenParts: NearGap = (gap, usual) => gap < 1.5 * usual && usual < 1.5 * gap;
 

@@ -147,7 +147,7 @@ it('begins no row before the room in a group', () => {
   ]);
 });
 
-it('lays no card on another, moves none far, and finds in order what it has put in line', async () => {
+it('lays no card on another, moves none far without need, and finds in order what it has put in line', async () => {
   const length = fc.constantFrom(100, 117, 155, 240);
   const near = fc.integer({ min: -20, max: 20 });
   const card = fc.record({ dx: near, dy: near, width: length, height: length });
@@ -167,6 +167,11 @@ it('lays no card on another, moves none far, and finds in order what it has put 
       const aligned = align(laid);
       expect(aligned.filter((one, at) => aligned.slice(at + 1).some((other) => overlapOf(one, other) > 0))).toEqual([]);
       expect(align(aligned)).toEqual(aligned);
+      const isClear = pitch > 290;
+      const farthest = Math.max(
+        ...aligned.map(({ x, y }, at) => Math.abs(x - laid[at]!.x) + Math.abs(y - laid[at]!.y)),
+      );
+      if (isClear) expect(farthest).toBeLessThan(1.5 * pitch);
     }),
     { numRuns: 300 },
   );
