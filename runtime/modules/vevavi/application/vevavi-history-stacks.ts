@@ -8,13 +8,9 @@ import {
   neededParts,
   type VevaviHistoryDifference,
 } from '../domain/vevavi-history-difference.js';
-import type {
-  VevaviHistoryAuthor,
-  VevaviHistoryDirection,
-  VevaviHistoryRepository,
-} from '../ports/vevavi-history-repository.js';
+import type { VevaviHistoryDirection, VevaviHistoryRepository } from '../ports/vevavi-history-repository.js';
 import { stepBefore } from './step-before.js';
-import { agentPrefix, isDifference } from './vevavi-history-step.js';
+import { agentPrefix, historyAuthor, isDifference, prefixOfOrder } from './vevavi-history-step.js';
 import type { VevaviStepEffects } from './vevavi-step-effects.js';
 
 /** How many entries each direction and author has: what the agent does must not use up what the user can take back. */
@@ -108,7 +104,8 @@ export class VevaviHistoryStacks {
       } else if (!isFirstEntry || !this.#isOfNewCards(vevaviId, difference)) {
         const id = shared ? undefined : undoneWith;
         const step = this.#stepByOrder(vevaviId, difference, orderedAt);
-        this.insertRevision(vevaviId, 'undo', { id, reason, ...step, author: isByAgent ? 'agent' : 'user' });
+        const idPrefix = isByAgent ? prefixOfOrder(orderedAt) : '';
+        this.insertRevision(vevaviId, 'undo', { id, idPrefix, reason, ...step });
       }
     }
     return { result, isRecorded };
@@ -177,16 +174,16 @@ export class VevaviHistoryStacks {
     vevaviId: string,
     direction: VevaviHistoryDirection,
     {
-      author,
-      id = `${author === 'agent' ? agentPrefix : ''}${this.#deps.createId()}`,
+      idPrefix,
+      id = `${idPrefix}${this.#deps.createId()}`,
       orderedAt,
       ...entry
-    }: { author: VevaviHistoryAuthor; id?: string; reason: string; step: VevaviHistoryDifference; orderedAt?: string },
+    }: { idPrefix: string; id?: string; reason: string; step: VevaviHistoryDifference; orderedAt?: string },
   ): void {
     const { history, clock } = this.#deps;
     const time = orderedAt ? { createdAt: orderedAt, isEarlier: true } : { createdAt: clock.now().toISOString() };
     history.insert({ id, vevaviId, direction, ...entry, ...time });
-    history.prune(vevaviId, direction, { idPrefix: agentPrefix, author, retain: entriesOfEach });
+    history.prune(vevaviId, direction, { idPrefix: agentPrefix, author: historyAuthor(id), retain: entriesOfEach });
   }
 }
 

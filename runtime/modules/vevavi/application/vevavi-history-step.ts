@@ -29,6 +29,19 @@ export const agentPrefix = 'agent:';
 export const historyAuthor = (entryId: string): VevaviHistoryAuthor =>
   entryId.startsWith(agentPrefix) ? 'agent' : 'user';
 
+/** What the ids begin with of all that the agent does for one order. */
+export const prefixOfOrder = (orderedAt: string | undefined) =>
+  orderedAt ? `${agentPrefix}${orderedAt}:` : agentPrefix;
+
+/** What the id of the entry begins with, so that undo and redo pass it on to the other stack. */
+export const prefixOf = (entryId: string) => entryId.slice(0, entryId.lastIndexOf(':') + 1);
+
+/** Tells what the agent has done for one order from all else. */
+export function orderOf(entryId: string): string | undefined {
+  const prefix = prefixOf(entryId);
+  return prefix.startsWith(agentPrefix) && prefix !== agentPrefix ? prefix : undefined;
+}
+
 /** Earlier releases stored the whole canvas, so all of it has to be compared. */
 export function isDifference(step: StoredStep): step is VevaviHistoryDifference {
   return 'addedNodeIds' in step;

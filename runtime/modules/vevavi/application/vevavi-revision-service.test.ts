@@ -95,6 +95,29 @@ describe('the stacks of undo and redo', () => {
     expect(place()).toBe(3);
   });
 
+  it('go over all that the agent has done for one order, up to what the user has done between', () => {
+    const { revisions, moveTo, now, place, undo, redo, reasons } = openWithChanges(1);
+    const work = (orderedAt: string, ...places: number[]) => {
+      for (const x of places) revisions.asAgent(() => moveTo(x), orderedAt);
+    };
+    work(now(), 2, 3);
+    const orderedAt = now();
+    work(orderedAt, 4, 5);
+    moveTo(6);
+    work(orderedAt, 7, 8, 9);
+    const walk = (step: typeof undo) => {
+      const places: number[] = [];
+      while (step().restored) places.push(place());
+      return places;
+    };
+    for (const _time of [1, 2]) {
+      expect(walk(undo)).toEqual([6, 5, 3, 1, 0]);
+      expect(walk(redo)).toEqual([1, 3, 5, 6, 9]);
+    }
+    // Each of them can still be chosen in the list of changes.
+    expect(reasons('undo')).toHaveLength(9);
+  });
+
   it('refuse an entry of the other stack', () => {
     const { revisions, vevaviId, entries } = openWithChanges(1);
     expect(() => revisions.restoreHistoryRevision(vevaviId, entries('undo')[0]!.id, 'redo')).toThrow(

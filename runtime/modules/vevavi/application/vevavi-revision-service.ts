@@ -11,7 +11,7 @@ import type {
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { type RowRestoreDeps, restoreVevaviRows } from './restore-vevavi-rows.js';
 import type { VevaviHistoryStacks } from './vevavi-history-stacks.js';
-import { historyAuthor, isDifference } from './vevavi-history-step.js';
+import { isDifference, orderOf, prefixOf } from './vevavi-history-step.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 import type { VevaviStepEffects } from './vevavi-step-effects.js';
 
@@ -49,10 +49,11 @@ export class VevaviRevisionService {
   }
 
   /**
-   * One step of undo or redo. What changes nothing is gone over, before it and after it, because nobody would see a
-   * difference: a picture that was paid for stays in the card that it has filled, and a card in the trash cannot go there
-   * again. Undo that has left such a picture ends before the next step that would be seen, so that the user hears of it first:
-   * then it answers that it `keepsContent`.
+   * One step of undo or redo: a change of the user, or all that the agent has done for one order, as far as no change of the
+   * user lies between. What changes nothing is gone over, before it and after it, because nobody would see a difference: a
+   * picture that was paid for stays in the card that it has filled, and a card in the trash cannot go there again. Undo that
+   * has left such a picture ends before the next step that would be seen, so that the user hears of it first: then it answers
+   * that it `keepsContent`.
    */
   restoreLatest(
     sessionOrVevaviId: string,
@@ -64,14 +65,16 @@ export class VevaviRevisionService {
     let isStep = false;
     let hasLeftContent = false;
     let keepsContent = false;
+    let order: string | undefined;
     // After a step, only what undo has left on its card before can have steps that change nothing.
-    while (!isStep || this.#toldRevisionIds.size > 0) {
+    while (!isStep || order || this.#toldRevisionIds.size > 0) {
       const target = history.findLatest(vevaviId, direction);
       if (!target) break;
+      const isOver = isStep && (!order || orderOf(target.id) !== order);
       this.#rebuildTexts(vevaviId, [target]);
-      if ((isStep || hasLeftContent) && this.#wouldBeSeen(vevaviId, target)) break;
+      if ((isOver || hasLeftContent) && this.#wouldBeSeen(vevaviId, target)) break;
       const staying = direction === 'undo' ? this.#untoldContent(vevaviId, target) : [];
-      if (isStep && staying.length > 0) break;
+      if (isOver && staying.length > 0) break;
       const steps: HistorySteps = {
         entries: [target],
         takeFromStack: () => history.deleteById(target.id),
@@ -88,11 +91,17 @@ export class VevaviRevisionService {
         hasLeftContent = true;
         for (const revisionId of staying) this.#toldRevisionIds.add(revisionId);
       }
+      if (isTaken && !isStep) order = orderOf(target.id);
       isStep ||= isTaken;
     }
     return reason === undefined
       ? { restored: false }
-      : { restored: true, reason, direction, ...((keepsContent || !isStep) && { keepsContent: true }) };
+      : {
+          restored: true,
+          reason,
+          direction,
+          ...((keepsContent || hasLeftContent || !isStep) && { keepsContent: true }),
+        };
   }
 
   /** Every step up to the named one. */
@@ -232,7 +241,7 @@ export class VevaviRevisionService {
                   ...Object.fromEntries(earlier.map(({ id, currentRevisionId }) => [id, currentRevisionId])),
                 },
               },
-              author: historyAuthor(entryId),
+              idPrefix: prefixOf(entryId),
             });
             return [...changes, { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
           },
@@ -283,7 +292,7 @@ export class VevaviRevisionService {
       const taken = stepEffects.take(vevaviId, entry, next, isAbandoned);
       if (!stepEffects.isSeen(vevaviId, taken)) continue;
       if (!isAbandoned) {
-        historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back, author: historyAuthor(id) });
+        historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back, idPrefix: prefixOf(id) });
       }
       next = taken.next;
       stepCount += 1;
