@@ -94,28 +94,23 @@ function inLines(cards: readonly VevaviCard[], axes: LayoutAxes, level: Level, i
     else lines[at]!.push(card);
   }
 
-  const straight = new Map(
-    lines.flatMap((line) => {
-      const { value: start } = mostShared(line.map((card) => card[along]))!;
-      return line.map((card) => [card, areEven(card[along], start) ? card[along] : start] as const);
-    }),
-  );
-  const startOf = (line: readonly VevaviCard[]) => Math.min(...line.map((card) => straight.get(card)!));
+  const starts = lines.map((line) => mostShared(line.map((card) => card[along]))!.value);
+  const straight = new Map(lines.flatMap((line, at) => line.map((card) => [card, starts[at]!] as const)));
   const endBefore = (line: readonly VevaviCard[], places: ReadonlyMap<VevaviCard, number>) =>
     Math.max(
       ...line.flatMap((card) =>
         (before.get(card) ?? []).map((other) => (places.get(other) ?? -Infinity) + other[length]),
       ),
     );
-  const gaps = lines.map((line) => startOf(line) - endBefore(line, straight));
+  const gaps = lines.map((line, at) => starts[at]! - endBefore(line, straight));
   const usual = usualGap(gaps, axes === vertical ? roomForNames : 0) ?? gapForWant(axes);
   const placed = new Map<VevaviCard, number>();
   for (const [at, line] of lines.entries()) {
-    const [start, end, gap] = [startOf(line), endBefore(line, placed), gaps[at]!];
+    const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
     const isApart = gap >= 0 && !areEven(gap, usual) && !isNear(gap, usual);
     const even = end + (gap >= 0 && areEven(gap, usual) ? gap : usual);
     const place = isApart ? Math.max(start, end + Math.min(gap, usual)) : even;
-    for (const card of line) placed.set(card, Math.round(place + straight.get(card)! - start));
+    for (const card of line) placed.set(card, Math.round(place));
   }
   return cards.map((card) => ({ ...card, [along]: placed.get(card)! }));
 }

@@ -75,9 +75,9 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     { b: [195, 0], c: [390, 0], d: [0, 140] },
   ],
   [
-    'straightens a single card that is 6 lower, and none that is set apart',
-    [...row(0, { a: 0, c: 340, d: 580 }), ['b', 170, 6]],
-    { b: [170, 0] },
+    'straightens cards that are a little lower, and leaves the distance of those that are set apart',
+    [...row(0, { a: 0, c: 340, d: 580 }), ['b', 170, 6], ['e', 750, 1]],
+    { b: [170, 0], e: [750, 0] },
   ],
   [
     'leaves room for names between rows',
