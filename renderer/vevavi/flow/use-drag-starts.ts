@@ -19,7 +19,7 @@ export function useDragStarts(): void {
     let pressed: (Point & { target: Element }) | undefined;
     const listeners = {
       pointerdown(event: PointerEvent) {
-        pressedGround = event.button === 0 && isGround(event) ? event : undefined;
+        pressedGround = event.button === 0 && (isGround(event) || markedCardAround(event)) ? event : undefined;
       },
       pointermove({ buttons, clientX, clientY }: PointerEvent) {
         const press = pressedGround;
@@ -31,10 +31,10 @@ export function useDragStarts(): void {
       mousedown(event: MouseEvent) {
         const { button, target, clientX: x, clientY: y } = event;
         if (!(target instanceof Element)) return;
-        const isForBand = button === 0 && isGroundOfGroup(event);
+        const isForOthers = button === 0 && (isForBand(event) || markedCardAround(event) !== undefined);
         // The graph view would move the group.
-        if (isForBand) event.stopPropagation();
-        pressed = button === 0 && !isForBand && isHoldOfCards(target) ? { target, x, y } : undefined;
+        if (isForOthers) event.stopPropagation();
+        pressed = button === 0 && !isForOthers && isHoldOfCards(target) ? { target, x, y } : undefined;
         // Whoever moves the view still moves the selected card by key: it keeps the focus.
         const movesView = button === 1 ? target.closest('.vevavi-flow') : target.matches('.selects-on-drag .draggable');
         if (movesView) event.preventDefault();
@@ -64,18 +64,39 @@ export function useDragStarts(): void {
 
 /** A line cannot be dragged: a drag that begins on one is for the ground around it. */
 const isGround = (event: MouseEvent) =>
-  (event.target instanceof Element && event.target.closest('.react-flow__edge') !== null) || isGroundOfGroup(event);
+  (event.target instanceof Element && event.target.closest('.react-flow__edge') !== null) || isForBand(event);
 
 /** Between the cards of a group a drag moves the group, and with Shift it draws a rubber band as anywhere else. */
-const isGroundOfGroup = ({ target, shiftKey }: MouseEvent) =>
-  shiftKey &&
-  target instanceof Element &&
-  target.closest('.selects-on-drag .creative-node--group:not(.is-collapsed)') !== null &&
-  target.closest('.group-head__title, button, input') === null;
+const isForBand = (event: MouseEvent) => event.shiftKey && groundOfGroup(event)?.matches('.selects-on-drag *') === true;
+
+function groundOfGroup({ target }: MouseEvent): Element | undefined {
+  if (!(target instanceof Element) || target.closest('.group-head__title, button, input')) return undefined;
+  return target.closest('.creative-node--group:not(.is-collapsed)') ?? undefined;
+}
+
+/** Several cards that are selected move as one, also when they are pulled between them, where their group lies. */
+function markedCardAround(event: MouseEvent): HTMLElement | undefined {
+  if (event.shiftKey || event.ctrlKey || event.metaKey) return undefined;
+  const group = groundOfGroup(event);
+  const frame = document.querySelector('.selection-frame');
+  if (!group || !frame || group.matches('.selected *') || !isOver(frame, event)) return undefined;
+  const cards = document.querySelectorAll<HTMLElement>('.react-flow__node.selected:not(.vevavi-group-flow-node)');
+  return [...cards].find((card) => {
+    const { x, y, width, height } = card.getBoundingClientRect();
+    return isOver(group, { clientX: x + width / 2, clientY: y + height / 2 });
+  });
+}
+
+function isOver(element: Element, { clientX: x, clientY: y }: Pick<MouseEvent, 'clientX' | 'clientY'>): boolean {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  return x >= left && x <= right && y >= top && y <= bottom;
+}
 
 function dragFromGround(press: PointerEvent): void {
-  const ground = (press.target as Element).closest('.react-flow__pane');
-  for (const type of ['pointerdown', 'mousedown']) ground?.dispatchEvent(new PointerEvent(type, press));
+  const card = markedCardAround(press);
+  card?.focus({ preventScroll: true });
+  const held = card ?? (press.target as Element).closest('.react-flow__pane');
+  for (const type of ['pointerdown', 'mousedown']) held?.dispatchEvent(new PointerEvent(type, press));
 }
 
 /** Corners and connections of a card count from the press anyway. */

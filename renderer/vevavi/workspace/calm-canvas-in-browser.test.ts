@@ -115,6 +115,29 @@ test('a rubber band takes the cards that it touches, and their group only with a
   await page.close();
 });
 
+test('several selected cards of a group move alone, also when they are pulled between them', async () => {
+  const page = await openWhole('vevavi');
+  const [group, first, second] = [
+    page.locator('.vevavi-group-flow-node').first(),
+    page.locator('.react-flow__node.is-member').first(),
+    page.locator('.react-flow__node.is-member').nth(1),
+  ];
+  await first.click();
+  await second.click({ modifiers: ['Shift'] });
+  await page.locator('.selection-frame').first().waitFor();
+  const [from, to] = [(await first.boundingBox())!, (await second.boundingBox())!];
+  const place = await group.getAttribute('style');
+  await page.mouse.move((from.x + from.width + to.x) / 2, from.y + 10);
+  await page.mouse.down();
+  await page.mouse.move((from.x + from.width + to.x) / 2, from.y + 30, { steps: 4 });
+  await page.mouse.up();
+  await expect.poll(async () => (await first.boundingBox())!.y - from.y, inTime).toBeCloseTo(20, 0);
+  expect((await second.boundingBox())!.y - to.y).toBeCloseTo(20, 0);
+  expect(await group.getAttribute('style')).toBe(place);
+  expect(await page.locator('.react-flow__node.selected').count()).toBe(2);
+  await page.close();
+});
+
 test('fingers that double their distance on a touchpad double the zoom', async () => {
   const page = await openWhole('vevavi');
   const { zoom } = await readView(page);
