@@ -44,6 +44,17 @@ test('what the agent makes is seen at once and can be read, also after the proje
   // The view comes as close as needed to read the cards, and no closer.
   await expect.poll(() => look(user)).toEqual({ cards: 10, seen: 10, letterHeight: 7 });
 
+  // Undo moves cards, not the view that has gone after the agent.
+  const readPlaces = async () => [
+    await user.page.locator('.react-flow__viewport').getAttribute('style'),
+    await user.cards('Look').first().getAttribute('style'),
+  ];
+  const [view, look1] = await readPlaces();
+  await user.press('vevavi.undoShortcutLabel');
+  await expect.poll(async () => (await readPlaces())[1]).not.toBe(look1);
+  await user.page.waitForTimeout(400);
+  expect((await readPlaces())[0]).toBe(view);
+
   // Its pictures come beside the cards, which stay as large as they are.
   await user.say('Make a picture of a red fox in the snow');
   await user.press('agent.interaction.createAutomatic');

@@ -114,14 +114,20 @@ export async function appearance<Value>(look: () => Value | undefined): Promise<
 let pursuits: readonly { entryId?: string; from: VevaviViewport; to: VevaviViewport }[] = [];
 const mostPursuits = 60;
 
+/** Stands for an entry where the view has gone after the agent: that is no part of what the user did last. */
+export const agentsWork = 'agent';
+
 /**
  * Lets the view go after the last change, so that it can come back with the step that takes that back. It stays under a hand
  * that holds something.
  */
-export async function goAfter({ flow, stage, conversation }: VevaviContext, go: () => Promise<unknown>): Promise<void> {
+export async function goAfter(
+  { flow, stage, conversation }: VevaviContext,
+  go: () => Promise<unknown>,
+  entryId = conversation?.vevaviHistory.entries[0]?.id,
+): Promise<void> {
   if (stage.current?.matches(':active')) return;
   const from = flow?.getViewport();
-  const entryId = conversation?.vevaviHistory.entries[0]?.id;
   await go();
   const to = flow?.getViewport();
   if (from && to && !isSame(from, to)) pursuits = [...pursuits.slice(-mostPursuits), { entryId, from, to }];

@@ -5,7 +5,7 @@ import { hear } from '../../app/ui/hear.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { type AgentWork, agentWorkSince, nothingSeen } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';
-import { goAfter, seenCards } from './fit-cards.js';
+import { agentsWork, goAfter, seenCards } from './fit-cards.js';
 
 /** The agent changes one card after the other; the view moves once for all of them. */
 const quietMs = 120;
@@ -80,7 +80,7 @@ export function useAgentWorkView(context: VevaviContext): void {
         const all = together(work, (id) => flow?.getNode(id) !== undefined && !isOwn(id));
         // The first of several pictures comes at the card for which the user has ordered them.
         if (all.added.length) all.filled.push(...work.flatMap(({ rewritten }) => rewritten.filter(isSelected)));
-        await goAfter(context, async () => flow && stage.current && view.show(flow, stage.current, all));
+        await goAfter(context, async () => flow && stage.current && view.show(flow, stage.current, all), agentsWork);
       });
     });
   }, [sessionId, runId, isAtCard, nodes, activeAgentNodeIds, context, view]);

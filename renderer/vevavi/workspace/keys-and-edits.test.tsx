@@ -80,9 +80,12 @@ test('the cards of a group that undo takes away are selected again', async () =>
   expect(page.selected()).toEqual(['member']);
 });
 
-test('undo of what was made from a card selects that card again, and leaves the keys where the user writes', async () => {
+test.each([
+  ['undo of what was made from a card selects that card again', 'vevavi.undo', ctrl, ['a']],
+  ['redo that deletes a card selects no other one', 'vevavi.redo', { ctrlKey: true, shiftKey: true }, []],
+] as const)('%s, and leaves the keys where the user writes', async (_, command, keys, selected) => {
   const page = await open();
-  page.desktop.answerCommand('vevavi.undo', () => {
+  page.desktop.answerCommand(command, () => {
     const changes = [{ type: 'nodes.removed' as const, nodeIds: ['b'] }];
     const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
     page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
@@ -90,8 +93,8 @@ test('undo of what was made from a card selects that card again, and leaves the 
   await page.click('b');
   const message = page.container.querySelector<HTMLElement>('.agent-column [role=textbox]')!;
   message.focus();
-  await page.key('z', ctrl);
-  expect(page.selected()).toEqual(['a']);
+  await page.key('z', keys);
+  expect(page.selected()).toEqual(selected);
   expect(document.activeElement).toBe(message);
 });
 

@@ -1,14 +1,28 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
-import type { VevaviHistoryEntry, VevaviNode, VevaviPastePlacement } from '../../../shared/contracts/vevavi.js';
+import type {
+  VevaviHistoryEntry,
+  VevaviNode,
+  VevaviPastePlacement,
+  VevaviViewport,
+} from '../../../shared/contracts/vevavi.js';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { boundsInSight, cardsInView, earlierView, goAfter, showCards } from '../flow/fit-cards.js';
+import {
+  agentsWork,
+  boundsInSight,
+  cardsInView,
+  earlierView,
+  goAfter,
+  isSomethingInView,
+  showCards,
+} from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
@@ -51,7 +65,8 @@ export async function goThroughHistory(context: VevaviContext, entry: VevaviHist
 
 /**
  * Selects what a step of undo or redo has brought back. The view comes back to where it was when the change was made, if it
- * has gone from there only by itself. Otherwise it stays as long as a part of anything that has changed can be seen.
+ * has gone from there only by itself. Otherwise it stays as long as a part of anything that has changed can be seen, or
+ * anything at all where cards have only gone.
  */
 async function showStep(
   context: VevaviContext,
@@ -77,13 +92,20 @@ async function showStep(
     return earlier.groupId !== undefined && !present.has(earlier.groupId);
   };
   const returned = changed.filter(isReturned).map(idOf);
-  const earlier = earlierView(flow, taken?.id);
+  const earlier = earlierView(flow, taken?.id) ?? (changed.length ? undefined : await viewFromEmptyPart(context));
   if (earlier) await goAfter(context, () => flow.setViewport(earlier, { duration: 240 }));
   else if (!returned.length) await showCards(context, changed.map(idOf), true);
   // The next key means the card that the user has selected meanwhile.
   if (view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
   await goOnWithReturned(context, direction, returned);
-  if (!returned.length) selectSources(context, before, selected);
+  if (direction === 'undo' && !returned.length) selectSources(context, before, selected);
+}
+
+/** Leads back from where the view has gone after cards of the agent that were the only ones there. */
+async function viewFromEmptyPart({ flow, stage }: VevaviContext): Promise<VevaviViewport | undefined> {
+  // By then the graph view has taken them away.
+  await new Promise<void>((resolve) => afterFrames(2, resolve));
+  return flow && stage.current && !isSomethingInView(flow, stage.current) ? earlierView(flow, agentsWork) : undefined;
 }
 
 /** Whoever takes back what was made from a card has that card in the hand again, if it can be seen. */
