@@ -229,6 +229,30 @@ it('tidies a group inside, in its frame, which grows only for a row that needs m
   expect(align().movedNodeIds).toEqual(['d']);
 });
 
+it('lets groups close by make way by as little as they must, on a tight page, too', () => {
+  const { addCard, groups, vevaviId, align, frameOf } = open();
+  const photo = { width: 150, height: 100 };
+  const days = [0, 1, 2, 3, 4, 5].map((day) => {
+    const [x, y] = [(day % 3) * 416, Math.floor(day / 3) * 208];
+    addCard(`a${day}`, x, y, photo);
+    addCard(`b${day}`, x + 174, y, photo);
+    return groups.createGroup(vevaviId, { title: `Day ${day}`, nodeIds: [`a${day}`, `b${day}`] }).groupId;
+  });
+  const before = days.map(frameOf);
+  // Over the edge of the last photo, so that the row becomes longer than its frame.
+  addCard('new', 310, 4, { ...photo, width: 64, groupId: days[0] });
+  align({ scope: 'nodes', nodeIds: [days[0]!] });
+  const ways = days.map(frameOf).map(([x = 0, y = 0], at) => [x - before[at]![0]!, y - before[at]![1]!]);
+  expect(ways).toEqual([
+    [0, 0],
+    [54, 0],
+    [46, 0],
+    [0, 0],
+    [0, 0],
+    [0, 0],
+  ]);
+});
+
 it('puts all that is named in one row, out of which others go', () => {
   const { addCard, align, placeOf } = open();
   addCard('a', 0, 0, { width: 300, height: 400 });
