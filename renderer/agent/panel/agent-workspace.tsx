@@ -57,6 +57,11 @@ export function AgentWorkspace({ initialPrompt }: { initialPrompt?: VevaviInitia
       data-agent-surface={ui.surface}
       data-agent-harness={definition.id}
       data-agent-definition-version={definition.version}
+      onDrop={({ dataTransfer }) => {
+        // What is dropped here goes with the next message. Words go to where they are dropped.
+        const isWritten = dataTransfer.types.includes('text/plain');
+        if (!isWritten && !document.activeElement?.matches('.composer [contenteditable]')) choice.focusEditor();
+      }}
     >
       <AgentSessionSelector
         surface={ui.surface}

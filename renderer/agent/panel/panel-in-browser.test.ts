@@ -67,6 +67,24 @@ test('who answers a question by keys goes on in the composer; a click leaves the
   await byMouse.close();
 });
 
+test('who drops a file on the conversation writes the message next', async () => {
+  const page = await browser.openCanvas('talk');
+  const drop = (where: string) =>
+    page.locator(where).evaluate((element) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(['a'], 'boat.jpg', { type: 'image/jpeg' }));
+      element.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+    });
+  await drop('.agent-panel__timeline');
+  await page.keyboard.type('Paint that');
+  expect(await written(page)).toBe('Paint that');
+  await page.keyboard.press('Home');
+  await drop('.composer__editor');
+  await page.keyboard.type('Now ');
+  expect(await written(page)).toBe('Now Paint that');
+  await page.close();
+});
+
 test('a long command is allowed only by somebody who has had all of it in view', async () => {
   const page = await browser.openCanvas('talk-long-question', { width: 1_200, height: 600 });
   const yes = page.getByRole('button', { name: 'Just this once' });
