@@ -11,6 +11,7 @@ const card = (id: string, x: number, y: number, height = 100): FixtureNode => ({
   y,
   data: { width: 300, height },
 });
+const rectangle = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height });
 const [a, b] = [card('a', 0, 100), card('b', 0, 201)];
 const frame: FixtureNode = { id: 'group', kind: 'group', x: 350, y: 0, data: { width: 2_000, height: 300 } };
 
@@ -105,6 +106,36 @@ it('lays what an agent makes beside what the user is about to put down, or write
   const draft = { requestedKind: 'text' as const };
   addNodes({ id: 'note', kind: 'instruction', x: usual.x - 200, y: usual.y, data: { draft } });
   expect(overlapOf(place(), { x: usual.x - 200, y: usual.y, width: 220, height: 151 })).toBe(0);
+});
+
+it.each<[string, { cards: [number, number][]; view: Rectangle; hand?: Point }, Point]>([
+  [
+    'clear of an earlier one, and not at the end of its last row',
+    {
+      cards: [0, 1, 2, 3, 4].map((at) => [(at % 3) * 284, Math.trunc(at / 3) * 148]),
+      view: rectangle(0, 0, 1_600, 900),
+    },
+    { x: 900, y: 0 },
+  ],
+  ['where most of it is in sight', { cards: [[0, 0]], view: rectangle(0, 0, 800, 700) }, { x: 0, y: 212 }],
+  [
+    'below an open menu, and not above the view',
+    { cards: [[0, 0]], view: rectangle(0, 0, 800, 700), hand: { x: 300, y: 250 } },
+    { x: 0, y: 428 },
+  ],
+  [
+    'in sight where the user sees nothing else',
+    { cards: [[0, 0]], view: rectangle(-2_000, 0, 1_000, 500) },
+    { x: -2_000, y: 0 },
+  ],
+])('lays a board of an agent %s', (_case, { cards, view, hand }, place) => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const size = { width: 220, height: 100 };
+  addNodes(...cards.map(([x, y]) => ({ id: `${x} ${y}`, x, y, data: size })));
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: view, zoom: 1, ...(hand && { hand: { ...hand, ...size } }) });
+  const rows = cards.length > 1 ? [[size, size], [size]] : [Array(4).fill(size), [size], [size]];
+  expect(placement.nextInRows(sessionId, rows)[0]).toEqual(place);
 });
 
 it('keeps several cards together where the user sees them', () => {

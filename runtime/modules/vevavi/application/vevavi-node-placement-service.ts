@@ -8,6 +8,7 @@ import { firstPlace, wholeCoordinate } from '../domain/vevavi-position.js';
 import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
 import { CanvasInSight, type Wish } from '../layout/canvas-in-sight.js';
 import { type PicturePiece, placeOfPiece } from '../layout/picture-pieces.js';
+import { placeForBoard } from '../layout/place-for-board.js';
 import {
   type AroundHand,
   type Arrangement,
@@ -144,21 +145,6 @@ export class VevaviNodePlacementService {
     if (first) return resultsBesideFirst(canvas, first, { sizes, isOfCard }).map(inWhole);
     const rowLengths = Array.from({ length: resultsInRow }, (_, shorter) => resultsInRow - shorter);
     const arrangements = rowLengths.map((length) => inRows(sizes, firstPlace, length));
-    return this.#asBlock(sessionOrVevaviId, canvas, arrangements, sourceNodeIds);
-  }
-
-  /** Places for cards that an agent makes at once, in the rows that it wants. They keep them: nothing moves afterwards. */
-  nextInRows(sessionOrVevaviId: string, rows: readonly (readonly Size[])[]): Point[] {
-    return this.#asBlock(sessionOrVevaviId, this.#open(sessionOrVevaviId), [inGivenRows(rows, firstPlace)]);
-  }
-
-  /** Puts them into the first arrangement for which there is room in sight. */
-  #asBlock(
-    sessionOrVevaviId: string,
-    canvas: CanvasInSight,
-    arrangements: readonly Arrangement[],
-    sourceNodeIds: readonly string[] = [],
-  ): Point[] {
     const wishFor = (cards: Arrangement) => this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, boundsOf(cards));
     for (const cards of arrangements) {
       const place = canvas.roomInSight(wishFor(cards));
@@ -166,6 +152,12 @@ export class VevaviNodePlacementService {
     }
     const [usual] = arrangements;
     return movedTo(canvas.nearestRoom(wishFor(usual!)), usual!).map(inWhole);
+  }
+
+  /** Places for cards that an agent makes at once, in the rows that it wants. They keep them: nothing moves afterwards. */
+  nextInRows(sessionOrVevaviId: string, rows: readonly (readonly Size[])[]): Point[] {
+    const cards = inGivenRows(rows, firstPlace);
+    return movedTo(placeForBoard(this.#open(sessionOrVevaviId), boundsOf(cards)), cards).map(inWhole);
   }
 
   /**
