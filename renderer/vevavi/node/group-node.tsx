@@ -109,7 +109,7 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
   };
   useWhenTakenAway(() => finish(written));
   const field = useRef<HTMLInputElement>(null);
-  const translate = useClearOfCanvasTools(field);
+  const { translate, isLowered } = useInSight(field);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     // An input method takes Enter and Escape for itself while it composes.
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
@@ -122,7 +122,7 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
   return (
     <input
       ref={field}
-      className={`input nodrag nopan ${written === undefined ? 'is-unwritten' : ''} ${translate ? 'is-lowered' : ''}`}
+      className={`input nodrag nopan ${written === undefined ? 'is-unwritten' : ''} ${isLowered ? 'is-lowered' : ''}`}
       style={{ translate }}
       aria-label={t('node.groupName')}
       value={written ?? data.title}
@@ -139,18 +139,24 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
 
 /** How far the tools at the upper edge of the canvas reach down. */
 const toolsBottom = 56;
+const sideMargin = 8;
 
-/** Moves a field down into its frame where it would open under the tools of the canvas or out of sight. */
-function useClearOfCanvasTools(field: RefObject<HTMLElement | null>): string | undefined {
-  const [translate, setTranslate] = useState<string>();
+/** Moves a field into the visible part of its frame where it would open under the tools of the canvas or out of sight. */
+function useInSight(field: RefObject<HTMLElement | null>): { translate?: string; isLowered: boolean } {
+  const [move, setMove] = useState({ right: 0, down: 0 });
   useLayoutEffect(() => {
     const place = field.current?.getBoundingClientRect();
     const stage = field.current?.closest('.react-flow')?.getBoundingClientRect();
-    const hidden = place && stage ? stage.top + toolsBottom - place.top : 0;
-    // A share of its own height is right at each zoom.
-    if (place && hidden > 0) setTranslate(`0 ${(100 * hidden) / place.height}%`);
+    if (!place?.width || !stage) return;
+    const [left, right] = [stage.left + sideMargin - place.left, stage.right - sideMargin - place.right];
+    // Shares of its own size are right at each zoom.
+    setMove({
+      right: Math.max(left, Math.min(0, right)) / place.width,
+      down: Math.max(0, stage.top + toolsBottom - place.top) / place.height,
+    });
   }, [field]);
-  return translate;
+  const { right, down } = move;
+  return { translate: right || down ? `${100 * right}% ${100 * down}%` : undefined, isLowered: down > 0 };
 }
 
 /**

@@ -279,6 +279,24 @@ test('the view stays where it is when a card is made, and when that is undone', 
   await page.close();
 });
 
+test('the name of a group that lies half out of sight is written where it can be seen', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await shown(page);
+  const stage = (await page.locator('.stage').boundingBox())!;
+  const name = page.locator('.group-head__title').first();
+  const { x, width } = (await name.boundingBox())!;
+  const seen = 20;
+  await page.mouse.move(stage.x + stage.width / 2, stage.y + stage.height - 100);
+  await page.mouse.wheel(x + width - stage.x - seen, 0);
+  const end = async () => (await name.boundingBox())!.x + width - stage.x;
+  await expect.poll(end).toBeCloseTo(seen, 0);
+  const { y, height } = (await name.boundingBox())!;
+  await page.mouse.dblclick(stage.x + seen / 2, y + height / 2);
+  const field = (await page.getByRole('textbox', { name: 'Group name' }).boundingBox())!;
+  expect(field.x).toBeGreaterThan(stage.x);
+  await page.close();
+});
+
 test('a rubber band is drawn inside a group with Shift', async () => {
   const page = await browser.openCanvas('vevavi');
   await shown(page);
