@@ -66,7 +66,7 @@ it('moves a group as one, and keeps the others clear of it', () => {
   for (const [id, x, y] of [
     ['a', 0, 0],
     ['b', 260, 150],
-    ['c', 900, 40],
+    ['c', 900, -70],
     ['d', 100, 60],
   ] as const)
     addCard(id, x, y);
@@ -77,8 +77,8 @@ it('moves a group as one, and keeps the others clear of it', () => {
   const [before, size] = [inside(), frameOf(groupId).slice(2)];
   expect(align().movedNodeIds).toEqual(expect.arrayContaining([groupId, 'a', 'b']));
   expect([inside(), frameOf(groupId).slice(2)]).toEqual([before, size]);
-  const [left = 0, , width = 0] = frameOf(groupId);
-  expect(placeOf('d')[0]! + 200).toBeLessThan(left);
+  const [left = 0, top = 0, width = 0, height = 0] = frameOf(groupId);
+  expect(placeOf('d')[1]).toBeGreaterThan(top + height);
   expect(placeOf('c')[0]).toBeGreaterThan(left + width);
   expect(shown().nodes).toEqual(stored().nodes);
 });

@@ -10,9 +10,6 @@ const crossOf = (axes: LayoutAxes) => (axes === horizontal ? vertical : horizont
 /** Names stand above cards, and are larger there when one looks from afar. */
 const roomForNames = 32;
 const gapForWant = (axes: LayoutAxes) => (axes === vertical ? roomForNames : placementGap);
-/** Edges that lie farther apart than this do not nearly agree, however large the cards are. */
-const farthestLevel = 120;
-
 /** Which cards stand level on an axis: all in one line, all that nearly do, or only the first ones, which others follow. */
 type Level = 'single' | 'all' | 'first';
 type Order = Record<'x' | 'y', Level>;
@@ -27,10 +24,10 @@ const mosaic: Order = { y: 'first', x: 'first' };
  * Straightens the lines that cards form already, and makes gaps that nearly agree even. Of the orders in which they may have
  * been laid it takes the one in which most cards stay. Where they show none, it makes rows, unless columns are much nearer.
  */
-export function inEvenLines(cards: readonly VevaviCard[], isNear: NearGap = closesUp): VevaviCard[] {
+export function inEvenLines(cards: readonly VevaviCard[], closeness = amongCards): VevaviCard[] {
   const found: { placed: VevaviCard[]; moved: number; distance: number }[] = [];
   for (const order of [rows, grid, columns, mosaic]) {
-    const placed = inOrder(cards, order, isNear);
+    const placed = inOrder(cards, order, closeness);
     const ways = placed.map(({ x, y }, at) => Math.abs(x - cards[at]!.x) + Math.abs(y - cards[at]!.y));
     const moved = ways.filter((way) => way > 0).length;
     if (moved === 0) return placed;
@@ -54,14 +51,24 @@ export function inSingleLine(cards: readonly VevaviCard[]): VevaviCard[] | undef
   return inOrder(cards, axes === horizontal ? { y: 'single', x: 'first' } : { y: 'first', x: 'single' });
 }
 
-/** Whether a gap is to become as wide as the usual one. */
-type NearGap = (gap: number, usual: number) => boolean;
-const closesUp: NearGap = (gap, usual) => !isClearGap(gap, usual) && usual - gap <= Math.max(48, usual / 2);
-/** Parts stand apart on purpose, so that each keeps its distance unless that is nearly the usual one. */
-export const isBetweenParts: NearGap = (gap, usual) => gap < 1.5 * usual && usual < 1.5 * gap;
+/** What nearly agrees, and is to agree. */
+interface Closeness {
+  isGapNear(gap: number, usual: number): boolean;
+  /** Edges that lie farther apart than this do not, however large the cards are. */
+  farthestLevel: number;
+}
+const amongCards: Closeness = {
+  farthestLevel: 120,
+  isGapNear: (gap, usual) => !isClearGap(gap, usual) && usual - gap <= Math.max(48, usual / 2),
+};
+/** Parts stand apart on purpose, so that each keeps its place unless that is nearly the usual one. */
+export const amongParts: Closeness = {
+  farthestLevel: 40,
+  isGapNear: (gap, usual) => gap < 1.5 * usual && usual < 1.5 * gap,
+};
 
-const inOrder = (cards: readonly VevaviCard[], order: Order, isNear = closesUp) =>
-  inLines(inLines(cards, vertical, order.y, isNear), horizontal, order.x, isNear);
+const inOrder = (cards: readonly VevaviCard[], order: Order, closeness = amongCards) =>
+  inLines(inLines(cards, vertical, order.y, closeness), horizontal, order.x, closeness);
 
 function overlapAlong(one: Rectangle, other: Rectangle, { along, length }: LayoutAxes): number {
   return Math.min(one[along] + one[length], other[along] + other[length]) - Math.max(one[along], other[along]);
@@ -74,7 +81,7 @@ function isNext(one: Rectangle, other: Rectangle, axes: LayoutAxes): boolean {
 }
 
 /** Puts cards level, and each line behind what stands before it. */
-function inLines(cards: readonly VevaviCard[], axes: LayoutAxes, level: Level, isNear: NearGap): VevaviCard[] {
+function inLines(cards: readonly VevaviCard[], axes: LayoutAxes, level: Level, closeness: Closeness): VevaviCard[] {
   const { along, length } = axes;
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
   const before = level === 'single' ? new Map<VevaviCard, VevaviCard[]>() : cardsBefore(inTurn, axes);
@@ -82,7 +89,8 @@ function inLines(cards: readonly VevaviCard[], axes: LayoutAxes, level: Level, i
   const lineOf = new Map<VevaviCard, number>();
   for (const card of inTurn) {
     const isLevel = (other: VevaviCard) =>
-      level === 'single' || card[along] - other[along] <= Math.min(card[length] / 2, other[length] / 2, farthestLevel);
+      level === 'single' ||
+      card[along] - other[along] <= Math.min(card[length] / 2, other[length] / 2, closeness.farthestLevel);
     const inWay = before.get(card) ?? [];
     // A line stands behind all that is in the way of its cards.
     const earliest = Math.max(-1, ...inWay.map((other) => lineOf.get(other)!)) + 1;
@@ -107,7 +115,7 @@ function inLines(cards: readonly VevaviCard[], axes: LayoutAxes, level: Level, i
   const placed = new Map<VevaviCard, number>();
   for (const [at, line] of lines.entries()) {
     const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
-    const isApart = gap >= 0 && !areEven(gap, usual) && !isNear(gap, usual);
+    const isApart = gap >= 0 && !areEven(gap, usual) && !closeness.isGapNear(gap, usual);
     const even = end + (gap >= 0 && areEven(gap, usual) ? gap : usual);
     const place = isApart ? Math.max(start, end + Math.min(gap, usual)) : even;
     for (const card of line) placed.set(card, Math.round(place));

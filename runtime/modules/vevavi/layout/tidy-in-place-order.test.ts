@@ -52,8 +52,8 @@ it('keeps cards beside one another that stand below a wide one', () => {
   expect(readingOrder(nodes)).toEqual(['0:shots', '0:note 1:film']);
 });
 
-it('puts cards that lie on one another beside one another, what they were made from first', () => {
-  const small: [number, number] = [200, 100];
-  const nodes = [card('b', 0, 0, small), card('a', 20, 20, small), card('other', 500, 0, small)];
-  expect(readingOrder(nodes, [edge('a', 'b')])).toEqual(['0:a 1:b 2:other']);
+it('spreads a pile of cards, what others were made from first', () => {
+  const pile = ['c', 'b', 'a'].map((id, at) => card(id, at * 20, at * 10, [200, 100]));
+  const nodes = [...pile, card('other', 900, 0, [200, 100])];
+  expect(readingOrder(nodes, [edge('a', 'b'), edge('b', 'c')])).toEqual(['0:a 1:b 2:c 3:other']);
 });

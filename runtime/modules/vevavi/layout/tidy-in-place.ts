@@ -2,7 +2,7 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { closeParts } from './close-parts.js';
-import { inEvenLines, inSingleLine, isBetweenParts } from './even-lines.js';
+import { amongParts, inEvenLines, inSingleLine } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
 import {
@@ -82,6 +82,7 @@ function inOrderOf(cards: readonly VevaviCard[], placed: readonly VevaviCard[]):
   return cards.map(({ nodeId }) => places.get(nodeId)!);
 }
 
+/** A card that lies on a single other one is no pile: there is room for it in their row. */
 function pilesOf(cards: readonly VevaviCard[]): [VevaviCard, ...VevaviCard[]][] {
   const grid = new RectangleGrid(cards);
   const left = new Set(cards);
@@ -93,11 +94,10 @@ function pilesOf(cards: readonly VevaviCard[]): [VevaviCard, ...VevaviCard[]][] 
     for (const member of pile) {
       for (const number of grid.numbersAt(member)) {
         const other = cards[number]!;
-        const isOnIt = isMostlyOn(member, other);
-        if (isOnIt && left.delete(other)) pile.push(other);
+        if (isMostlyOn(member, other) && left.delete(other)) pile.push(other);
       }
     }
-    piles.push(pile);
+    piles.push(...(pile.length > 2 ? [pile] : pile.map((member): [VevaviCard] => [member])));
   }
   return piles;
 }
@@ -122,7 +122,7 @@ const placesOf = (cards: readonly VevaviCard[]) => cards.map(({ x, y }) => `${x}
 function partsInPlace(cards: readonly VevaviCard[]): VevaviCard[] {
   const parts = closeParts(cards).map((part) => inEvenLines(part));
   const blocks = parts.map((part) => ({ nodeId: part[0]!.nodeId, ...boundsOf(part) }));
-  const placed = inEvenLines(blocks, isBetweenParts).flatMap(({ x, y }, at) => {
+  const placed = inEvenLines(blocks, amongParts).flatMap(({ x, y }, at) => {
     const [dx, dy] = [x - blocks[at]!.x, y - blocks[at]!.y];
     return parts[at]!.map((card) => ({ ...card, x: card.x + dx, y: card.y + dy }));
   });
