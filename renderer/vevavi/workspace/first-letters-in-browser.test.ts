@@ -51,6 +51,24 @@ test('what is typed from the choice of a new card on stands there, also by an in
   await page.close();
 });
 
+test('what is typed at a card that is not open is no order to the canvas, and the space bar opens it after a pause', async () => {
+  const page = await browser.openCanvas('vevavi-cards');
+  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
+  const cards = page.locator('.react-flow__node');
+  const text = page.locator('.text-editor textarea');
+  await cards.filter({ hasText: 'Brief' }).first().click();
+  const [count, before] = [await cards.count(), await cards.allInnerTexts()];
+  await page.keyboard.type('3 very good boats\nto', { delay: 20 });
+  await page.keyboard.press('Backspace');
+  await page.waitForTimeout(1_100);
+  expect([await cards.count(), await cards.allInnerTexts()]).toEqual([count, before]);
+  expect(await text.count()).toBe(0);
+  expect(await page.getByRole('button', { name: 'Select nodes' }).count()).toBe(1);
+  await page.keyboard.press(' ');
+  await text.waitFor();
+  await page.close();
+});
+
 test('whoever chooses something at a prompt goes on writing there, and gives no orders to the canvas', async () => {
   const page = await browser.openCanvas('vevavi');
   const composer = page.getByRole('textbox', { name: 'Describe the task' });

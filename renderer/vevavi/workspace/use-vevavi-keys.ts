@@ -30,6 +30,8 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
     let pointer: Point | undefined;
     /** Where the user reads in the conversation: keys belong to what was pressed last, and text takes no focus. */
     let pressedTalk: Element | null = null;
+    /** When a letter was typed that nobody takes. */
+    let typedAt = Number.NEGATIVE_INFINITY;
     // The graph view selects a focused card on Enter and Space; the same press must not open a card as well.
     const onKeyDownCapture = (event: KeyboardEvent) => {
       const { target, repeat } = event;
@@ -47,6 +49,12 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       if (!isForVevavi(context, event)) return;
       const talk = event.target === document.body ? pressedTalk : undefined;
       if (talk && !hasPrimary(event)) return;
+      if (isWritingKey(event) && event.timeStamp - typedAt < writingPauseMs) {
+        typedAt = event.timeStamp;
+        forget();
+        event.preventDefault();
+        return;
+      }
       const selected = selectedNode(context, selectedBefore);
       const isSpace = selected !== undefined && isBareSpace(event) && !context.view.getState().preview;
       if (isSpace) openingNodeId.current = event.repeat ? undefined : selected.id;
@@ -56,6 +64,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
         shortcut(context, event, pointer) ??
         (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
       if (act || isSpace) event.preventDefault();
+      else if (isWritingKey(event) && /^\S$/u.test(event.key)) typedAt = event.timeStamp;
       if (act) void onceOpen(context, act);
     };
     const onKeyUp = (event: KeyboardEvent) => {
@@ -72,6 +81,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       openNode(node);
     };
     const onPointerDown = ({ target }: PointerEvent) => {
+      typedAt = Number.NEGATIVE_INFINITY;
       if (!(target instanceof Element)) return;
       pressedTalk = target.closest('.turn, .agent-panel__timeline');
       if (target.closest(fields)) return;
@@ -146,6 +156,11 @@ const pointedGround = '.react-flow__pane:hover:not(:focus-within)';
 const choices = 'select, input:is([inputmode], [type]:not([type="search"]))';
 /** Elements that have no use for shortcuts: whoever has just pressed one and undoes a step means the canvas. */
 const buttons = 'button, [role="button"]';
+
+/** Who types at a card that is not open writes nothing, and must not open, delete or switch anything in the middle of it. */
+const writingPauseMs = 1_000;
+const isWritingKey = ({ key, altKey, metaKey, ctrlKey }: KeyboardEvent) =>
+  !altKey && !metaKey && !ctrlKey && (key.length === 1 || key === 'Enter' || key === 'Backspace');
 
 const isKey = (event: KeyboardEvent, key: string) => pressedKey(event) === key;
 const hasPrimary = ({ metaKey, ctrlKey }: KeyboardEvent) => metaKey || ctrlKey;
