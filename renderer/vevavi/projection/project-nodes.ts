@@ -81,10 +81,7 @@ interface Scene extends NodeProjectionInput, GroupIndex {
   raised: ReadonlySet<string>;
 }
 
-function placeOf(
-  node: VevaviNode,
-  { groups, referenceCounts, selected, raised, view, locale }: Scene,
-): Omit<ProjectedNode, 'data'> {
+function placeOf(node: VevaviNode, { groups, selected, raised, view, locale }: Scene): Omit<ProjectedNode, 'data'> {
   const { id, kind, position, data } = node;
   const isSelected = selected.has(id);
   const group = node.groupId ? groups.get(node.groupId) : undefined;
@@ -110,8 +107,8 @@ function placeOf(
     // An open group is ground below all edges, unless it was opened over cards.
     zIndex: isGroup && !data.collapsed && !data.openLayer ? -1 : (raised.has(id) ? 1002 : 2) + layerOf(node),
     selected: isSelected,
-    // A rubber band is for what lies on the ground of a group. The group comes with all of its cards.
-    selectable: !(view.rubberBandActive && isGroup && !data.collapsed && referenceCounts.has(id)),
+    // A rubber band is for what lies on the ground of a group, until it goes round that as well.
+    selectable: !(view.rubberBandActive && isGroup && !data.collapsed),
     className: classes.filter(Boolean).join(' '),
     ariaLabel: `${nodeListLabel(node, locale)}: ${nodeTitle(node, t)}`,
     domAttributes: withoutEnglishRole,

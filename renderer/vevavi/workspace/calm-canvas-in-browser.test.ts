@@ -89,7 +89,7 @@ test('a card is taken hold of by the words of its title, not beside them', async
   await page.close();
 });
 
-test('a rubber band takes the cards that it touches, and their group only with all of them', async () => {
+test('a rubber band takes the cards that it touches, and a group only with its whole frame', async () => {
   const page = await openWhole('vevavi');
   const group = (await page.locator('.vevavi-group-flow-node').first().boundingBox())!;
   const member = (await page.locator('.react-flow__node.is-member').first().boundingBox())!;
@@ -103,7 +103,10 @@ test('a rubber band takes the cards that it touches, and their group only with a
   await drawTo(member.x + 10, member.y + 10);
   await expect.poll(() => selected.count(), inTime).toBe(1);
   expect(await selected.getAttribute('class')).toContain('is-member');
-  await drawTo(group.x + group.width - 4, group.y + group.height - 4);
+  await drawTo(group.x + group.width - 4, group.y + group.height + 4);
+  await expect.poll(() => page.locator('.is-member:not(.selected)').count(), inTime).toBe(0);
+  expect(await page.locator('.vevavi-group-flow-node.selected').count()).toBe(0);
+  await drawTo(group.x + group.width + 4, group.y + group.height + 4);
   await expect.poll(() => page.locator('.vevavi-group-flow-node.selected').count(), inTime).toBe(1);
 
   await page.locator('.react-flow__node:not(.is-member, .vevavi-group-flow-node)').first().click();

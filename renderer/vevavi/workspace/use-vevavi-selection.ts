@@ -6,6 +6,8 @@ import type { DrawnEdge, ProjectedNode, VevaviFlowViewProps } from '../context/p
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { keepList } from '../flow/keep-list.js';
 import { effectiveSelection, selectionKey } from '../rules/effective-selection.js';
+import { groupSize } from '../rules/group-assignment.js';
+import { isInside } from '../rules/rectangles.js';
 import { focusSelection } from './vevavi-edits.js';
 
 /** What is selected, and which menu opens for it. */
@@ -61,7 +63,8 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
       onSelectionStart: () => view.update({ rubberBandActive: true, selectedEdgeIds: [] }),
       onSelectionEnd: () =>
         view.update((state) => {
-          const selectedNodeIds = withWholeGroups(state.selectedNodeIds, context.conversation?.nodes ?? []);
+          const selected = new Set([...state.selectedNodeIds, ...groupsInBand(context)]);
+          const selectedNodeIds = keepList([...selected], state.selectedNodeIds);
           const rubberBandSelectionKey = selectionKey(selectedNodeIds);
           return { rubberBandActive: false, selectionOrigin: undefined, selectedNodeIds, rubberBandSelectionKey };
         }),
@@ -88,13 +91,19 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
   }, [context, openNode]);
 }
 
-/** Adds each group of which all cards are selected. */
-function withWholeGroups(nodeIds: string[], nodes: readonly VevaviNode[]): string[] {
-  const selected = new Set(nodeIds);
-  const members = nodes.filter(({ groupId }) => groupId);
-  const partly = new Set(members.filter(({ id }) => !selected.has(id)).map(({ groupId }) => groupId));
-  for (const { groupId } of members) if (groupId && !partly.has(groupId)) selected.add(groupId);
-  return selected.size === nodeIds.length ? nodeIds : [...selected];
+/** A rubber band takes the cards that it touches, and an open group only when it goes round the whole frame. */
+function groupsInBand({ flow, conversation }: VevaviContext): string[] {
+  const drawn = document.querySelector('.react-flow__selection')?.getBoundingClientRect();
+  if (!flow || !drawn) return [];
+  const zoom = flow.getZoom();
+  const band = { ...flow.screenToFlowPosition(drawn), width: drawn.width / zoom, height: drawn.height / zoom };
+  const isRound = (group: VevaviNode) => {
+    const { x, y } = group.position;
+    const { width, height } = groupSize(group);
+    return isInside(band, { x, y }) && isInside(band, { x: x + width, y: y + height });
+  };
+  const groups = conversation?.nodes.filter(({ kind }) => kind === 'group') ?? [];
+  return groups.filter(isRound).map(({ id }) => id);
 }
 
 type MenuEvent = Pick<MouseEvent, 'clientX' | 'clientY' | 'preventDefault' | 'stopPropagation'>;
