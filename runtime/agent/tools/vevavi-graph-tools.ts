@@ -89,7 +89,13 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
           ...args,
         });
         const node = find();
-        return { ...resized, ...withAside(resized, aside), ...(node && unseenText(node)) };
+        const overlapping = overlapsOf({ services, vevaviId }, [args.nodeId]);
+        return {
+          ...resized,
+          ...withAside(resized, aside),
+          ...(overlapping.length > 0 && { overlapping }),
+          ...(node && unseenText(node)),
+        };
       },
     }),
     canvasChangeTool(context, {

@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
+import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 
 /** Opens a canvas with the text card "plan", which has a file. */
 function openWithPlan(options?: Parameters<typeof openVevaviContent>[0]) {
@@ -163,5 +164,39 @@ describe('fillText', () => {
     else content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId: 'old', description: 'Two' }] });
     expect(bindTextNodeFile.mock.calls[0]![0]).toMatchObject({ content: '# Old\n\nOne\n', origin: 'user' });
     expect(node('old').file!.revisions).toHaveLength(2);
+  });
+});
+
+describe('a text that needs more room', () => {
+  const long = Array(8).fill('The ferry leaves at night, as always.').join('\n\n');
+  const write = (agentRunId?: string, orderedAtNodeId?: string) => {
+    const { addNodes, content, vevaviId, documents } = openWithPlan();
+    addNodes({ id: 'note', kind: 'instruction', x: 155, y: 150, data: { title: 'Note', description: 'Mine' } });
+    const find = (id: string) => documents.findActiveDocumentNode(vevaviId, id)!;
+    const origin = agentRunId ? ('agent' as const) : ('user' as const);
+    const heights = [
+      () => content.fillText(vevaviId, { nodeId: 'plan', text: long, agentRunId, orderedAtNodeId }),
+      () =>
+        content.update({
+          sessionOrVevaviId: vevaviId,
+          updates: [{ nodeId: 'plan', description: `${long}\n\nAgain.` }],
+          revision: { origin, agentRunId },
+          orderedAtNodeId,
+        }),
+    ].map((change) => {
+      change();
+      return estimateVevaviNodeSize(find('plan')).height;
+    });
+    return { heights, isOnTop: (find('plan').data.layer ?? 0) > (find('note').data.layer ?? 0) };
+  };
+
+  it('stops above what lies below when an agent has written it', () => {
+    expect(write('run')).toEqual({ heights: [120, 120], isOnTop: false });
+  });
+
+  it('lies on top of that when the user has written it, or ordered it there', () => {
+    for (const { heights, isOnTop } of [write(), write('run', 'plan')]) {
+      expect([heights.every((height) => height > 250), isOnTop]).toEqual([true, true]);
+    }
   });
 });

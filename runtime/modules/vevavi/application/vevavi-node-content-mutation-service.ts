@@ -6,12 +6,19 @@ import { isNodeText, isTextFileName } from '../../../../shared/files/node-text-f
 import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from '../domain/vevavi-document.js';
-import { estimateVevaviNodeSize, heightForNewText, type VevaviNodeContent } from '../layout/vevavi-node-size.js';
+import { heightAbove, newlyCovered } from '../layout/newly-covered.js';
+import {
+  estimateVevaviNodeSize,
+  heightForNewText,
+  resolveVevaviNodeSize,
+  type VevaviNodeContent,
+} from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileBindingInput, VevaviFileJournal } from '../ports/vevavi-file-binding.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { textFileContent } from './created-node-data.js';
+import { layOnTop } from './lay-on-top.js';
 import { type GroupRefit, refitVevaviGroups } from './refit-vevavi-groups.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 import { type PlacedElsewhere, placedElsewhereOf } from './vevavi-node-geometry-mutation-service.js';
@@ -98,7 +105,7 @@ export class VevaviNodeContentMutationService {
       },
       reason: ({ changes }) => host.copy('vevavi.reason.batchUpdateNodes', { count: changes.length }),
       write: ({ changes }, { fileJournal }) => {
-        const written = this.#writeUpdates(vevaviId, changes, texts, { ...revision, fileJournal });
+        const written = this.#writeUpdates(vevaviId, changes, texts, { ...revision, orderedAtNodeId, fileJournal });
         if (revision?.origin !== 'agent') return written;
         const room = this.#makeRoom(
           vevaviId,
@@ -152,7 +159,8 @@ export class VevaviNodeContentMutationService {
       prepare: (_plan, { fileJournal }) => this.#keepText(vevaviId, node!, fileJournal),
       write: ({ change }, { fileJournal }) => {
         documents.updateNodeDocument(vevaviId, nodeId, change);
-        this.#growWithText(vevaviId, node!, { id: nodeId, ...change });
+        const isByHand = agentRunId === undefined || nodeId === orderedAtNodeId;
+        const raisedIds = this.#growWithText(vevaviId, node!, { id: nodeId, ...change }, isByHand);
         host.bindTextNodeFile({
           vevaviId,
           nodeId,
@@ -163,10 +171,10 @@ export class VevaviNodeContentMutationService {
           agentRunId,
           fileJournal,
         });
-        const isByHand = agentRunId === undefined || nodeId === orderedAtNodeId;
         const room = isByHand ? undefined : this.#makeRoom(vevaviId, [node!]);
         pushedAway = room?.pushedAway ?? [];
-        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...(room?.changedNodeIds ?? [])]);
+        const changedIds = [nodeId, ...raisedIds, ...(room?.changedNodeIds ?? [])];
+        return changedVevaviNodeUpserts(documents, vevaviId, changedIds);
       },
     });
     return { nodeId, status: 'filled', ...placedElsewhereOf(pushedAway) };
@@ -198,7 +206,10 @@ export class VevaviNodeContentMutationService {
     vevaviId: string,
     changes: readonly VevaviNodeDataChange[],
     texts: readonly WrittenText[],
-    binding: VevaviContentRevisionContext & Pick<VevaviFileBindingInput, 'fileJournal'>,
+    {
+      orderedAtNodeId,
+      ...binding
+    }: VevaviContentRevisionContext & OrderedAtCard & Pick<VevaviFileBindingInput, 'fileJournal'>,
   ): VevaviChange[] {
     const { documents, host } = this.#deps;
     const nodeIds = changes.map(({ nodeId }) => nodeId);
@@ -207,8 +218,9 @@ export class VevaviNodeContentMutationService {
       ...changes,
       ...texts.map(({ node, data }) => ({ nodeId: node.id, data })),
     ]);
-    for (const { node, data } of texts) {
-      this.#growWithText(vevaviId, node, { id: node.id, kind: node.kind, data });
+    const raisedIds = texts.flatMap(({ node, data }) => {
+      const isByHand = binding.origin !== 'agent' || node.id === orderedAtNodeId;
+      const raised = this.#growWithText(vevaviId, node, { id: node.id, kind: node.kind, data }, isByHand);
       host.bindTextNodeFile({
         vevaviId,
         nodeId: node.id,
@@ -216,22 +228,36 @@ export class VevaviNodeContentMutationService {
         ...binding,
         content: textFileContent(data),
       });
-    }
+      return raised;
+    });
     const rewrittenIds = texts.map(({ node }) => node.id);
     return [
       ...changes.map((change) => dataPatchChange(nodes.get(change.nodeId)!, change)),
       // The files of these cards have got new revisions.
-      ...changedVevaviNodeUpserts(documents, vevaviId, rewrittenIds),
+      ...changedVevaviNodeUpserts(documents, vevaviId, [...rewrittenIds, ...raisedIds]),
     ];
   }
 
-  /** Who corrects a word must not lose the last lines from sight. */
-  #growWithText(vevaviId: string, before: VevaviDocumentNode, after: VevaviNodeContent): void {
-    const height = heightForNewText(before, after);
-    if (height === undefined) return;
-    const { width } = estimateVevaviNodeSize(after);
-    const size = { width, height };
-    this.#deps.documents.updateNodeSize({ vevaviId, nodeId: after.id, ...size, data: { ...after.data, ...size } });
+  /**
+   * Who corrects a word must not lose the last lines from sight. What an agent writes covers nothing for that, and what the
+   * user writes lies on top. Answers the cards that have another layer.
+   */
+  #growWithText(vevaviId: string, before: VevaviDocumentNode, after: VevaviNodeContent, isByHand: boolean): string[] {
+    const { documents, host } = this.#deps;
+    const estimated = estimateVevaviNodeSize(after);
+    const wished = { ...estimated, height: heightForNewText(before, after) ?? estimated.height };
+    const { x, y } = before;
+    const nodes = documents.listActiveDocumentNodes(vevaviId);
+    const sizeBefore = resolveVevaviNodeSize(before, host.measuredVevaviNodeSizes(vevaviId, [before]));
+    const card = { node: before, from: { x, y, ...sizeBefore }, to: { x, y, ...wished } };
+    const covered = newlyCovered(card, nodes, host.measuredVevaviNodeSizes(vevaviId, nodes));
+    const size = { ...wished, height: isByHand ? wished.height : heightAbove(covered, card) };
+    if (size.height !== estimated.height) {
+      documents.updateNodeSize({ vevaviId, nodeId: after.id, ...size, data: { ...after.data, ...size } });
+    }
+    if (!isByHand || covered.length === 0) return [];
+    documents.updateStoredNodeGeometry({ vevaviId, nodeId: after.id, ...size });
+    return layOnTop(documents, vevaviId, { nodeIds: [after.id], before: [before] });
   }
 
   /** Makes room in groups for what an agent has written. Who writes by hand changes no frame. */

@@ -1,0 +1,37 @@
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
+import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { overlapOf } from './rectangles.js';
+import { placementGap } from './vevavi-fragment-placement.js';
+import { groupBounds } from './vevavi-group-frames.js';
+import { resolveVevaviNodeSize, type VevaviNodeSizes } from './vevavi-node-size.js';
+
+/** A card that gets another size. */
+export interface GrowingCard {
+  node: VevaviDocumentNode;
+  from: Rectangle;
+  to: Rectangle;
+}
+
+/** What the card comes to cover, which are other cards, collapsed groups and the frames of groups to which it does not belong. */
+export function newlyCovered(
+  { node, from, to }: GrowingCard,
+  nodes: readonly VevaviDocumentNode[],
+  measuredSizes: VevaviNodeSizes,
+): Rectangle[] {
+  if (to.width <= from.width && to.height <= from.height) return [];
+  const collapsedIds = new Set(nodes.flatMap(({ id, data }) => (data.collapsed ? id : [])));
+  const others = nodes.flatMap((other): Rectangle | [] => {
+    if (other.id === node.id || other.id === node.groupId || collapsedIds.has(other.groupId ?? '')) return [];
+    if (other.kind === 'group') return groupBounds(other);
+    return isContentNode(other) ? { x: other.x, y: other.y, ...resolveVevaviNodeSize(other, measuredSizes) } : [];
+  });
+  return others.filter((other) => overlapOf(other, to) > 0 && overlapOf(other, from) === 0);
+}
+
+/** How high the card can become before it reaches what lies below. It never gets lower for that. */
+export function heightAbove(covered: readonly Rectangle[], { from, to }: GrowingCard): number {
+  const below = covered.filter(({ y }) => y >= from.y + from.height);
+  const end = below.reduce((highest, { y }) => Math.min(highest, y - placementGap), Infinity);
+  return Math.min(to.height, Math.max(from.height, end - from.y));
+}
