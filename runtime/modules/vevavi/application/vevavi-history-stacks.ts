@@ -8,12 +8,16 @@ import {
   neededParts,
   type VevaviHistoryDifference,
 } from '../domain/vevavi-history-difference.js';
-import type { VevaviHistoryDirection, VevaviHistoryRepository } from '../ports/vevavi-history-repository.js';
+import type {
+  VevaviHistoryAuthor,
+  VevaviHistoryDirection,
+  VevaviHistoryRepository,
+} from '../ports/vevavi-history-repository.js';
 import { stepBefore } from './step-before.js';
-import { agentPrefix, historyAuthor, isDifference, prefixOfOrder } from './vevavi-history-step.js';
+import { historyAuthor, isDifference, orderOf, prefixOfOrder } from './vevavi-history-step.js';
 import type { VevaviStepEffects } from './vevavi-step-effects.js';
 
-/** How many entries each direction and author has: what the agent does must not use up what the user can take back. */
+/** How many entries each direction and author keeps: what the agent does must not use up what the user can take back. */
 const entriesOfEach = 30;
 
 export interface VevaviHistoryStacksDependencies {
@@ -28,7 +32,7 @@ export interface VevaviHistoryStacksDependencies {
     | 'findLatest'
     | 'replaceStep'
     | 'insert'
-    | 'prune'
+    | 'listIds'
   >;
   stepEffects: Pick<VevaviStepEffects, 'readTouched' | 'take' | 'isSeen' | 'earlierMedia'>;
   clock: Clock;
@@ -183,7 +187,18 @@ export class VevaviHistoryStacks {
     const { history, clock } = this.#deps;
     const time = orderedAt ? { createdAt: orderedAt, isEarlier: true } : { createdAt: clock.now().toISOString() };
     history.insert({ id, vevaviId, direction, ...entry, ...time });
-    history.prune(vevaviId, direction, { idPrefix: agentPrefix, author: historyAuthor(id), retain: entriesOfEach });
+    this.#dropOldest(vevaviId, direction, historyAuthor(id));
+  }
+
+  /** What the agent has done for one order stays or goes as a whole, since undo takes it back together. */
+  #dropOldest(vevaviId: string, direction: VevaviHistoryDirection, author: VevaviHistoryAuthor): void {
+    const { history } = this.#deps;
+    const ids = history.listIds(vevaviId, direction).filter((id) => historyAuthor(id) === author);
+    const orders = new Set(ids.slice(0, entriesOfEach).map(orderOf));
+    for (const id of ids.slice(entriesOfEach)) {
+      const order = orderOf(id);
+      if (!order || !orders.has(order)) history.deleteById(id);
+    }
   }
 }
 

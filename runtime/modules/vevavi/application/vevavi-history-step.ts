@@ -23,8 +23,8 @@ export interface VevaviHistoryStep {
 
 type StoredStep = StoredVevaviHistoryEntry['step'];
 
-/** The lists of entries are cut without reading them, since each may be as large as the canvas. So their ids tell the author. */
-export const agentPrefix = 'agent:';
+/** Old entries are dropped without reading them, since each may be as large as the canvas. So their ids tell the author. */
+const agentPrefix = 'agent:';
 
 export const historyAuthor = (entryId: string): VevaviHistoryAuthor =>
   entryId.startsWith(agentPrefix) ? 'agent' : 'user';

@@ -118,6 +118,22 @@ describe('the stacks of undo and redo', () => {
     expect(reasons('undo')).toHaveLength(9);
   });
 
+  it('keep all that the agent has done for one order, or nothing of it', () => {
+    const { revisions, moveTo, now, place, undo, reasons } = openWithChanges(1);
+    const work = (from: number, to: number) => {
+      const orderedAt = now();
+      for (let x = from; x <= to; x += 1) revisions.asAgent(() => moveTo(x), orderedAt);
+    };
+    work(2, 40);
+    work(41, 69);
+    undo();
+    undo();
+    expect([place(), reasons('undo')]).toEqual([1, ['Change 1']]);
+    work(2, 40);
+    work(41, 70);
+    expect(reasons('undo')).toHaveLength(31);
+  });
+
   it('refuse an entry of the other stack', () => {
     const { revisions, vevaviId, entries } = openWithChanges(1);
     expect(() => revisions.restoreHistoryRevision(vevaviId, entries('undo')[0]!.id, 'redo')).toThrow(

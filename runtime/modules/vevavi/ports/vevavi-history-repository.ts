@@ -42,12 +42,8 @@ export interface VevaviHistoryRepository {
     isEarlier?: boolean;
   }): void;
   replaceStep(entryId: string, step: VevaviHistoryDifference): void;
-  /** Keeps the newest `retain` entries of one author, whose ids begin with the prefix if it is the agent. */
-  prune(
-    vevaviId: string,
-    direction: VevaviHistoryDirection,
-    kept: { author: VevaviHistoryAuthor; idPrefix: string; retain: number },
-  ): void;
+  /** The ids of all entries, the newest first. */
+  listIds(vevaviId: string, direction: VevaviHistoryDirection): string[];
   findLatest(vevaviId: string, direction: VevaviHistoryDirection): StoredVevaviHistoryEntry | undefined;
   findById(vevaviId: string, direction: VevaviHistoryDirection, entryId: string): StoredVevaviHistoryEntry | undefined;
   /** The changes in the order in which they were made: those after a time, from one entry on, or all of them. */

@@ -108,18 +108,12 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
       .run(JSON.stringify(step), entryId);
   }
 
-  prune(
-    vevaviId: string,
-    direction: VevaviHistoryDirection,
-    { author, idPrefix, retain }: Parameters<VevaviHistoryRepository['prune']>[2],
-  ): void {
-    this.#database
-      .prepare(
-        `DELETE FROM vevavi_revisions WHERE rowid IN (
-           SELECT rowid FROM vevavi_revisions WHERE ${ofStack} AND (substr(id, 1, ?) = ?) = ?
-           ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?)`,
-      )
-      .run(vevaviId, direction, idPrefix.length, idPrefix, author === 'agent' ? 1 : 0, retain);
+  listIds(vevaviId: string, direction: VevaviHistoryDirection): string[] {
+    return this.#read(
+      `SELECT id FROM vevavi_revisions WHERE ${ofStack} ORDER BY created_at DESC, rowid DESC`,
+      vevaviId,
+      direction,
+    ).map(({ id }) => String(id));
   }
 
   findLatest(vevaviId: string, direction: VevaviHistoryDirection): StoredVevaviHistoryEntry | undefined {
