@@ -233,7 +233,7 @@ export const rooms = {
       imports: ['vevavi/rules', 'app/replica'],
     },
     'screens/material-library': { purpose: 'the material library', imports: ['vevavi/context'] },
-    'vevavi/artifact': { purpose: 'the viewer, versions and text editor', imports: ['vevavi/context'] },
+    'vevavi/artifact': { purpose: 'the viewer, versions and text editor', imports: ['vevavi/node'] },
     'vevavi/direct-generation': {
       purpose: 'the generation bar of a card',
       imports: ['vevavi/context', 'agent/timeline'],

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import type { Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
@@ -8,6 +9,7 @@ import { nodeTitle } from '../rules/node-title.js';
 import type { ArtifactActions } from './artifact-actions.js';
 import { ItemDialog } from './item-dialog.js';
 import { NodeRevisionsPanel } from './node-revisions-panel.js';
+import type { PlaceAtCard } from './place-at-card.js';
 import { TextNodeEditor } from './text-node-editor.js';
 import { useNodeWriting } from './use-node-writing.js';
 import { ViewerFrame } from './viewer-frame.js';
@@ -15,6 +17,8 @@ import { ViewerFrame } from './viewer-frame.js';
 export interface ArtifactDialogProps extends ArtifactPreview {
   actions: ArtifactActions;
   phase: PresencePhase;
+  /** Where a text is written. */
+  placeAtCard?(nodeId: string, size: Size): PlaceAtCard | undefined;
   onClose(): void;
 }
 
@@ -30,6 +34,7 @@ function TextDialog({
   historyOnly,
   actions,
   phase,
+  placeAtCard,
   onClose,
 }: ArtifactDialogProps & { node: VevaviNode }): ReactNode {
   const { t } = useLocale();
@@ -41,7 +46,13 @@ function TextDialog({
   };
   const title = nodeTitle(node, t);
   return (
-    <ViewerFrame title={title} label={t('artifact.nodeDetail', { title })} phase={phase} onClose={() => void close()}>
+    <ViewerFrame
+      title={title}
+      label={t('artifact.nodeDetail', { title })}
+      phase={phase}
+      placeFor={historyOnly ? undefined : (size) => placeAtCard?.(node.id, size)}
+      onClose={() => void close()}
+    >
       <TextNodeEditor writing={writing} />
       {historyOnly && <NodeRevisionsPanel node={node} onSetCurrentRevision={actions.setCurrentRevision} />}
     </ViewerFrame>

@@ -7,6 +7,7 @@ import { useVevaviView } from '../context/window-parts.js';
 import { nodeContentKind } from '../rules/node-content.js';
 import { artifactActions } from './artifact-actions.js';
 import { ArtifactDialog } from './artifact-dialog.js';
+import { placeAtCard } from './place-at-card.js';
 
 /** The viewer above the window, while there is something to view. */
 export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNode {
@@ -35,6 +36,7 @@ export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNo
           {...content}
           actions={actions}
           phase={phase}
+          placeAtCard={(nodeId, size) => placeAtCard(context, nodeId, size)}
           onClose={() => view.update({ preview: undefined })}
         />
       )}

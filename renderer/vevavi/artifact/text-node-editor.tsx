@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -15,15 +15,20 @@ const stateTexts: Readonly<Partial<Record<NodeWriting['state'], MessageKey>>> = 
   'changed-elsewhere': 'artifact.textChangedElsewhere',
 };
 
+/** A caption, a title or a new text, for which a small field is enough. */
+const mostLettersOfShort = 200;
+
 /** Where a card is written. */
 export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode {
   const { t, formatNumber } = useLocale();
   const { text, state, write, save, earlier } = writing;
   const tooLong = text.trim().length > commandLimits.cardText;
   const saving = state === 'saving';
+  // It keeps its width while somebody writes on.
+  const [isShort] = useState(() => text.length <= mostLettersOfShort);
   return (
     <form
-      className="text-editor"
+      className={`text-editor ${isShort ? 'is-short' : ''}`}
       onKeyDown={submitWithKey}
       onSubmit={(event) => {
         event.preventDefault();

@@ -1,20 +1,25 @@
 import { textLanguage } from '../../app/locale/text-language.js';
 import './artifact.css';
 import {
+  type CSSProperties,
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
+  type RefObject,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
+import type { Size } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { hear } from '../../app/ui/hear.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { focusableSelector } from '../../app/ui/reachable-elements.js';
 import { dismissOnBackdrop, isPreviewCloseKey } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import type { PlaceAtCard } from './place-at-card.js';
 import { isTakenKey } from './viewer-keys.js';
 
 export interface ViewerFrameProps {
@@ -23,6 +28,8 @@ export interface ViewerFrameProps {
   phase: PresencePhase;
   /** What has just been done with the content, or has become of it. */
   outcome?: ReactNode;
+  /** Where it stands, with the canvas in sight around it. Without an answer it lies over the middle of everything. */
+  placeFor?(size: Size): PlaceAtCard | undefined;
   onClose(): void;
   onContextMenu?(event: MouseEvent): void;
   children: ReactNode;
@@ -32,11 +39,13 @@ const doubleClickMs = 500;
 
 /** The window over the window in which one thing is looked at or written. */
 export function ViewerFrame(props: ViewerFrameProps): ReactNode {
-  const { title, label, phase, outcome, onClose, onContextMenu, children } = props;
+  const { title, label, phase, outcome, placeFor, onClose, onContextMenu, children } = props;
   const { t } = useLocale();
   const [maximized, setMaximized] = useState(false);
   const [openedAt] = useState(() => performance.now());
   const dialog = useRef<HTMLDivElement>(null);
+  const place = usePlace(dialog, placeFor);
+  const isPlaced = place !== undefined && !maximized;
   useCloseKeys(phase !== 'closing', onClose);
   useEffect(() => {
     // Not on the first button: its frame would stand out beside the picture.
@@ -44,7 +53,7 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
   }, []);
   return (
     <div
-      className="veil viewer-veil"
+      className={`veil viewer-veil ${isPlaced ? 'is-clear' : ''}`}
       // The second half of a double click falls on what the first has opened.
       onPointerDown={(event) => dismissOnBackdrop(event, onClose, event.timeStamp - openedAt > doubleClickMs)}
     >
@@ -55,6 +64,7 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
         aria-label={label}
         tabIndex={-1}
         className={`viewer artifact-dialog ${maximized ? 'is-maximized' : ''}`}
+        style={isPlaced ? place : undefined}
         onKeyDown={goBackInside}
         onContextMenu={onContextMenu}
       >
@@ -76,6 +86,30 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
       </div>
     </div>
   );
+}
+
+/** How close it comes to the edge of the window while it grows. */
+const leastMargin = 12;
+
+function usePlace(dialog: RefObject<HTMLElement | null>, placeFor: ViewerFrameProps['placeFor']) {
+  const [place, setPlace] = useState<CSSProperties>();
+  const put = useEffectEvent(() => {
+    const { offsetWidth: width = 0, offsetHeight: height = 0 } = dialog.current ?? {};
+    const at = placeFor?.({ width, height });
+    if (!at) return setPlace(undefined);
+    const [above, below] = [at.y + height, window.innerHeight - at.y];
+    setPlace({
+      position: 'absolute',
+      left: at.x,
+      ...(at.growsUp ? { bottom: window.innerHeight - above } : { top: at.y }),
+      maxHeight: (at.growsUp ? above : below) - leastMargin,
+    });
+  });
+  useLayoutEffect(() => {
+    put();
+    return hear(window, { resize: () => put() });
+  }, []);
+  return place;
 }
 
 function useCloseKeys(enabled: boolean, onClose: () => void): void {

@@ -5,24 +5,15 @@ import {
   useNodesStore,
   useReactFlowStoreApi,
   useViewportStore,
-  type Viewport,
 } from '@xyflow/react';
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import { hear } from '../../app/ui/hear.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
-import {
-  type BarName,
-  type BarPlace,
-  type BarSizes,
-  barRoom,
-  isLine,
-  type PlacedBars,
-  placeBars,
-  titleHeight,
-} from './place-bar.js';
+import { onScreen, placeOf } from '../rules/rectangles.js';
+import { type DrawnCards, othersInView } from './others-in-view.js';
+import { type BarName, type BarSizes, barRoom, isLine, type PlacedBars, placeBars } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 import { whenViewRests } from './when-view-rests.js';
 
@@ -155,11 +146,15 @@ function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
   const { bars: stood } = chosen.current;
   const isStill = size === chosen.current.size && !isMoving;
   const places = card
-    ? placeBars({ card: onScreen(card, view.viewport), stage: view.stage, others: othersInView(stores, view) }, sizes, {
-        stood,
-        // In each frame of a move, another place is the free one.
-        since: !isMoving && at !== chosen.current.at ? 'moved' : isStill ? 'still' : 'moving',
-      })
+    ? placeBars(
+        { card: onScreen(card, view.viewport), stage: view.stage, others: othersInView(cardsOf(stores), view) },
+        sizes,
+        {
+          stood,
+          // In each frame of a move, another place is the free one.
+          since: !isMoving && at !== chosen.current.at ? 'moved' : isStill ? 'still' : 'moving',
+        },
+      )
     : {};
   useLayoutEffect(() => {
     // After a card was moved or resized by hand, its bars may have no room any more.
@@ -169,6 +164,11 @@ function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
   return isDragged ? {} : places;
 }
 
+const cardsOf = ({ nodesStore, edgesStore }: ReactFlowStoreApi<ProjectedNode, DrawnEdge>): DrawnCards => ({
+  nodes: nodesStore.getState().nodeLookup,
+  edges: edgesStore.getState().edges,
+});
+
 /** The view, as long as it does not move. */
 function useRestingView(viewportStore: ReactFlowStoreApi['viewportStore']): string {
   const [restsAt, setRestsAt] = useState('');
@@ -177,34 +177,4 @@ function useRestingView(viewportStore: ReactFlowStoreApi['viewportStore']): stri
     [viewportStore],
   );
   return restsAt;
-}
-
-/** What is clicked of a frame around cards. */
-const groupName: Size = { width: 200, height: 24 };
-const edgeWidth = 12;
-
-/** Where the user may click next. From its sources a card is made, so they are looked at with it. */
-function othersInView(
-  { nodesStore, edgesStore }: ReactFlowStoreApi<ProjectedNode, DrawnEdge>,
-  { nodeId, viewport, stage }: { nodeId: string; viewport: Viewport; stage: Size },
-): BarPlace['others'] {
-  const nodes = nodesStore.getState().nodeLookup;
-  const lines = edgesStore.getState().edges.filter(({ target }) => target === nodeId);
-  return [...nodes.values()].flatMap((node) => {
-    const place = onScreen(placeOf(node), viewport);
-    const isHidden = node.id === nodeId || nodes.get(node.parentId ?? '')?.data.collapsed;
-    if (isHidden || !overlaps(place, { x: 0, y: 0, ...stage })) return [];
-    if (node.data.kind === 'group' && !node.data.collapsed) {
-      // An edge is long enough to be taken hold of beside what somebody has opened.
-      const lowerEdge = { ...place, y: place.y + place.height - edgeWidth, height: edgeWidth, weight: 0 };
-      return [{ ...place, ...groupName }, lowerEdge];
-    }
-    const title = node.data.kind === 'instruction' ? 0 : titleHeight;
-    return {
-      ...place,
-      y: place.y - title,
-      height: place.height + title,
-      weight: lines.some(({ source }) => source === node.id) ? 2 : 1,
-    };
-  });
 }

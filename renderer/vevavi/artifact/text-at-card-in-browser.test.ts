@@ -1,0 +1,37 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PreviewBrowser } from '../../testing/preview-browser.js';
+import { overlaps } from '../rules/rectangles.js';
+
+const browser = new PreviewBrowser();
+beforeAll(() => browser.start(), 60_000);
+afterAll(() => browser.close());
+
+test('a text is written beside its card, which stays in sight, and a press elsewhere closes the editor', async () => {
+  const page = await browser.openCanvas('vevavi-cards');
+  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
+  const card = page.locator('.react-flow__node').filter({ hasText: 'Brief' }).first();
+  const editor = page.getByRole('dialog');
+  const field = editor.getByRole('textbox');
+  const boxes = async () => [(await card.boundingBox())!, (await editor.boundingBox())!] as const;
+
+  await card.dblclick();
+  await field.waitFor();
+  expect(overlaps(...(await boxes()))).toBe(false);
+  const veil = page.locator('.viewer-veil');
+  expect(await veil.evaluate((element) => getComputedStyle(element).backgroundColor)).toBe('rgba(0, 0, 0, 0)');
+  // However much is written, neither the card nor the text is hidden.
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('\nAnd more'.repeat(30));
+  expect(overlaps(...(await boxes()))).toBe(false);
+  const [, { y, height }] = await boxes();
+  expect([y >= 0, y + height <= page.viewportSize()!.height]).toEqual([true, true]);
+
+  await editor.getByRole('button', { name: 'Maximize the viewer' }).click();
+  await expect.poll(async () => (await editor.boundingBox())!.width).toBe(page.viewportSize()!.width - 24);
+  await editor.getByRole('button', { name: 'Restore the viewer size' }).click();
+  // Longer than a double click takes.
+  await page.waitForTimeout(500);
+  await page.mouse.click(3, 3);
+  await editor.waitFor({ state: 'detached' });
+  await page.close();
+});
