@@ -63,8 +63,8 @@ test('a picture of one canvas is found in the library, put on another and taken 
   await page.mouse.move(width / 2, height / 2, { steps: 5 });
   await page.mouse.move(width / 2 + 20, height / 2, { steps: 5 });
   await page.mouse.up();
-  await library();
-  await user.cards('ferry').waitFor();
+  // One goes on where it was carried, with its card in the hand.
+  await page.locator('.react-flow__node.selected', { hasText: 'ferry' }).waitFor();
   await user.press('vevavi.undoShortcutLabel');
   await user.cards('ferry').waitFor({ state: 'detached' });
   await user.cards('jar').waitFor();

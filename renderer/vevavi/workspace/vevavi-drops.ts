@@ -5,6 +5,7 @@ import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { materialVersionsType, parseMaterialVersions } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { showPlacedCards } from '../navigation/node-navigation.js';
 import { bringFiles } from './arriving-files.js';
 import { pasteNodes } from './vevavi-edits.js';
 
@@ -19,11 +20,15 @@ const isForVevavi = ({ dataTransfer: { types } }: DragEvent) =>
   types.includes('Files') || types.includes(materialVersionsType);
 
 export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<void> {
-  const { flow, view, library } = context;
-  const before = view.getState().placedNodeIds;
-  await takeDrop(context, event, flow?.screenToFlowPosition({ x: event.clientX, y: event.clientY }));
-  // Who drops a material whose card is there already would look for a second one in vain.
-  if (view.getState().placedNodeIds !== before) await library.closeMaterialLibraryWorkspace();
+  const { flow, library } = context;
+  const { libraryOpen } = library.getState();
+  const taken = takeDrop(context, event, flow?.screenToFlowPosition({ x: event.clientX, y: event.clientY }));
+  if (!libraryOpen) return taken;
+  // Whoever has carried a material to the canvas goes on there, with its card selected.
+  library.hideMaterialLibrary();
+  await taken;
+  await library.closeMaterialLibraryWorkspace();
+  await showPlacedCards(context);
 }
 
 /** What is dropped on the conversation comes onto the canvas, too. There it is selected, and goes with the next message. */
@@ -71,8 +76,6 @@ async function putMaterials({ conversation, invoke, view }: VevaviContext, versi
   for (const chunk of inChunks(versionIds, commandLimits.libraryVersions)) {
     const placed = await invoke({ type: 'material.library.projectMany', sessionId, versionIds: chunk, position });
     if (!placed) return;
-    // A material has one card on a canvas.
-    const placedNodeIds = conversation.nodes.flatMap(({ id }) => (placed.nodeIds?.includes(id) ? id : []));
-    if (placedNodeIds.length) view.update({ placedNodeIds });
+    view.update(({ placedNodeIds = [] }) => ({ placedNodeIds: [...placedNodeIds, ...(placed.nodeIds ?? [])] }));
   }
 }
