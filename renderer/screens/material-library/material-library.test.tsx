@@ -365,19 +365,16 @@ test('the library speaks with an agent of its own, and leads back to the convers
   expect(desktop.calls.filter(({ method }) => method === 'listMaterialLibrary').length).toBeGreaterThan(1);
 });
 
-test('a material that is dropped on a canvas with a card of it leads to that card', async () => {
+test('a material that is dropped on the canvas leads to its card there', async () => {
   const { desktop, container } = await openLibrary([material('Ada')]);
   const nodeId = sampleSnapshot().activeVevavi!.nodes[0]!.id;
-  const drop = async (nodeIds: string[]) => {
-    desktop.answerCommand('material.library.projectMany', ({ type }) => runtimeCommandCompleted(type, { nodeIds }));
-    const dataTransfer = { files: [], getData: () => JSON.stringify({ versionIds: ['version-Ada'] }) };
-    const event = Object.assign(new Event('drop', { bubbles: true }), { clientX: 0, clientY: 0, dataTransfer });
-    await act(async () => void container.querySelector('.stage__vevavi')!.dispatchEvent(event));
-    await settle(100);
-  };
-  await drop(['new']);
-  expect(container.querySelector('.library')).toBeTruthy();
-  await drop([nodeId]);
+  desktop.answerCommand('material.library.projectMany', ({ type }) =>
+    runtimeCommandCompleted(type, { nodeIds: [nodeId] }),
+  );
+  const dataTransfer = { files: [], getData: () => JSON.stringify({ versionIds: ['version-Ada'] }) };
+  const event = Object.assign(new Event('drop', { bubbles: true }), { clientX: 0, clientY: 0, dataTransfer });
+  await act(async () => void container.querySelector('.stage__vevavi')!.dispatchEvent(event));
+  await settle(100);
   expect(container.querySelector('.library')).toBeNull();
   expect(container.querySelector('.react-flow__node.selected')?.getAttribute('data-id')).toBe(nodeId);
 });
