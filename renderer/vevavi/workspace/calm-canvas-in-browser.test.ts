@@ -305,6 +305,30 @@ test('undo and redo leave the view alone while a strip of the card is in sight, 
   await page.close();
 });
 
+test('undo goes to the cards of a line that it takes back out of sight', async () => {
+  const page = await openWhole('vevavi-tens');
+  const [source, target] = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();
+  const lines = page.locator('.react-flow__edge');
+  const count = await lines.count();
+  const before = await readView(page);
+  await target!.click();
+  await target!.hover();
+  await page.locator('.over-cards > .source > .card-handle__grip').dragTo(source!);
+  await expect.poll(() => lines.count(), inTime).toBe(count + 1);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => lines.count(), inTime).toBe(count);
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(() => lines.count(), inTime).toBe(count + 1);
+  await drawn(page);
+  expect(await readView(page)).toEqual(before);
+  await page.mouse.move(700, 450);
+  await page.mouse.wheel(4_000, 0);
+  await expect.poll(async () => (await readView(page)).x, inTime).toBe(before.x - 4_000);
+  await page.keyboard.press('Control+z');
+  await expect.poll(async () => (await readView(page)).x, inTime).toBeGreaterThan(before.x - 2_000);
+  await page.close();
+});
+
 test('the bar of a card stands still or goes along while the view moves', async () => {
   const page = await openWhole('vevavi-tens');
   await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').nth(5).click();

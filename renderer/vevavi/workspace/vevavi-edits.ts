@@ -1,6 +1,7 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type {
+  ActiveVevavi,
   VevaviHistoryEntry,
   VevaviNode,
   VevaviPastePlacement,
@@ -78,7 +79,8 @@ async function showStep(
   if (!before) return;
   await take(before.id);
   const { conversation: now } = context;
-  if (!flow || now?.vevaviId !== before.vevaviId || now.nodes === before.nodes) return;
+  if (!flow || now?.vevaviId !== before.vevaviId) return;
+  if (now.nodes === before.nodes) return showCards(context, cardsOfOtherLines(before, now), true);
   const left = new Set(now.vevaviHistory.entries.map(({ id }) => id));
   // Newer entries had nothing to take back.
   const taken = before.vevaviHistory.entries.findLast(({ id }) => !left.has(id));
@@ -99,6 +101,13 @@ async function showStep(
   if (view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
   await goOnWithReturned(context, direction, returned);
   if (direction === 'undo' && !returned.length) selectSources(context, before, selected);
+}
+
+/** The cards between which there is a line on one side only. */
+function cardsOfOtherLines(before: Pick<ActiveVevavi, 'edges'>, now: Pick<ActiveVevavi, 'edges'>): string[] {
+  const [known, left] = [before, now].map(({ edges }) => new Set(edges.map(({ id }) => id)));
+  const others = [...before.edges.filter(({ id }) => !left!.has(id)), ...now.edges.filter(({ id }) => !known!.has(id))];
+  return [...new Set(others.flatMap(({ source, target }) => [source, target]))];
 }
 
 /** Leads back from where the view has gone after cards of the agent that were the only ones there. */
