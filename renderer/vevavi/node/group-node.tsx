@@ -56,9 +56,11 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
           iconClassName={`icon--small ${collapsed ? '' : 'icon--down'}`}
           aria-expanded={!collapsed}
           onDoubleClick={(event) => event.stopPropagation()}
-          onClick={() =>
-            void replica.invoke({ type: 'vevavi.group.setCollapsed', sessionId, groupId: id, collapsed: !collapsed })
-          }
+          onClick={({ shiftKey, ctrlKey, metaKey }) => {
+            // That adds the group to the selection, wherever it is pressed.
+            if (shiftKey || ctrlKey || metaKey) return;
+            void replica.invoke({ type: 'vevavi.group.setCollapsed', sessionId, groupId: id, collapsed: !collapsed });
+          }}
         />
       </header>
       {!collapsed && isEmptyGroup(data) && (

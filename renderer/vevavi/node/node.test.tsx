@@ -79,6 +79,8 @@ test.each<[Partial<CreativeNodeData>, boolean]>([
 
 test('a group folds up, and takes a new name only when there is one', async () => {
   const { user, find, view, sent } = show({ kind: 'group', title: 'Film' });
+  // That adds it to the selection.
+  find('.group-toggle')!.dispatchEvent(new MouseEvent('click', { shiftKey: true, bubbles: true }));
   await user.press('Collapse the group Film');
   const folded = { type: 'vevavi.group.setCollapsed', groupId: 'card', collapsed: true };
   expect(sent).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(folded));

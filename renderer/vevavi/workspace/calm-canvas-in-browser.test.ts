@@ -141,6 +141,27 @@ test('several selected cards of a group move alone, also when they are pulled be
   await page.close();
 });
 
+test('nothing comes under a pointer that goes over the name of a group, however far away the canvas is', async () => {
+  const page = await openWhole('vevavi');
+  for (const _step of [1, 2, 3]) {
+    await page.getByRole('button', { name: 'Zoom out' }).click();
+    await drawn(page);
+    await page.mouse.move(5, 5);
+    const { x, y, width, height } = (await page.locator('.group-head').first().boundingBox())!;
+    for (const share of [0.1, 0.3, 0.5, 0.7]) {
+      const point = [x + share * width, y + height / 2] as const;
+      const isOnButton = () =>
+        page.evaluate(([x, y]) => document.elementFromPoint(x, y)?.closest('button') != null, point);
+      const before = await isOnButton();
+      await page.mouse.move(...point);
+      await drawn(page);
+      expect(await isOnButton()).toBe(before);
+      await page.mouse.move(5, 5);
+    }
+  }
+  await page.close();
+});
+
 test('fingers that double their distance on a touchpad double the zoom', async () => {
   const page = await openWhole('vevavi');
   const { zoom } = await readView(page);
