@@ -188,10 +188,10 @@ it('keeps captions at one distance, also where they lay over the edge of their p
 });
 
 it('lines up what lies on a poster where it is, and leaves the poster', () => {
-  const { addCard, groups, vevaviId, align, placeOf, frameOf } = open();
+  const { addCard, addNodes, groups, vevaviId, align, placeOf, frameOf } = open();
   addCard('poster', 0, 0, { width: 600, height: 800 });
-  addCard('title', 60, 80, { width: 300, height: 60 });
-  addCard('date', 72, 200, { width: 200, height: 40 });
+  addNodes({ id: 'title', kind: 'instruction', x: 60, y: 80, data: { width: 300, height: 60 } });
+  addNodes({ id: 'date', kind: 'instruction', x: 72, y: 150, data: { width: 200, height: 44 } });
   addCard('photo', 80, 500, { width: 150, height: 100 });
   addCard('next', 300, 512, { width: 150, height: 100 });
   const ids = ['poster', 'title', 'date', 'photo', 'next'];
@@ -203,7 +203,7 @@ it('lines up what lies on a poster where it is, and leaves the poster', () => {
   expect(ids.map(placeOf)).toEqual([
     [0, 0],
     [60, 80],
-    [60, 200],
+    [60, 150],
     [80, 500],
     [300, 500],
   ]);

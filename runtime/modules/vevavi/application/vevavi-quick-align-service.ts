@@ -69,6 +69,7 @@ export class VevaviQuickAlignService {
       { nodes: laidOut, edges: blocks.edges, options, measuredSizes },
       {
         isAll: others.length === 0 && entered.length === 0,
+        groupIds,
         room: entered.length === 1 ? roomAmong(entered[0]!, laidOut) : undefined,
       },
     );

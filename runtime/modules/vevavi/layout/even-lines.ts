@@ -10,6 +10,11 @@ const crossOf = (axes: LayoutAxes) => (axes === horizontal ? vertical : horizont
 /** Names stand above cards, and are larger there when one looks from afar. */
 const roomForNames = 32;
 const gapForWant = (axes: LayoutAxes) => (axes === vertical ? roomForNames : placementGap);
+/** The names of texts and groups do not stand above them. */
+export interface LinedCard extends VevaviCard {
+  hasNameAbove?: boolean;
+}
+
 /** Which cards stand level on an axis: all in one line, all that nearly do, or only the first ones, which others follow. */
 type Level = 'single' | 'all' | 'first';
 type Order = Record<'x' | 'y', Level>;
@@ -24,8 +29,8 @@ const mosaic: Order = { y: 'first', x: 'first' };
  * Straightens the lines that cards form already, and makes gaps that nearly agree even. Of the orders in which they may have
  * been laid it takes the one in which most cards stay. Where they show none, it makes rows, unless columns are much nearer.
  */
-export function inEvenLines(cards: readonly VevaviCard[], closeness = amongCards): VevaviCard[] {
-  const found: { placed: VevaviCard[]; moved: number; distance: number }[] = [];
+export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards): LinedCard[] {
+  const found: { placed: LinedCard[]; moved: number; distance: number }[] = [];
   for (const order of [rows, grid, columns, mosaic]) {
     const placed = inOrder(cards, order, closeness);
     const ways = placed.map(({ x, y }, at) => Math.abs(x - cards[at]!.x) + Math.abs(y - cards[at]!.y));
@@ -41,7 +46,7 @@ export function inEvenLines(cards: readonly VevaviCard[], closeness = amongCards
 }
 
 /** Puts cards that stand one after the other, if only roughly, into one line. */
-export function inSingleLine(cards: readonly VevaviCard[]): VevaviCard[] | undefined {
+export function inSingleLine(cards: readonly LinedCard[]): LinedCard[] | undefined {
   const bounds = boundsOf(cards);
   const axes = bounds.width >= bounds.height ? horizontal : vertical;
   const { along, breadth } = axes;
@@ -54,20 +59,20 @@ export function inSingleLine(cards: readonly VevaviCard[]): VevaviCard[] | undef
 /** What nearly agrees, and is to agree. */
 interface Closeness {
   isGapNear(gap: number, usual: number): boolean;
-  /** Edges that lie farther apart than this do not, however large the cards are. */
-  farthestLevel: number;
+  /** How far apart edges may lie, for the shorter of two cards. */
+  levelWithin(length: number): number;
 }
 const amongCards: Closeness = {
-  farthestLevel: 120,
-  isGapNear: (gap, usual) => !isClearGap(gap, usual) && usual - gap <= Math.max(48, usual / 2),
+  levelWithin: (length) => Math.min(length / 2, Math.max(48, length / 4)),
+  isGapNear: (gap, usual) => gap < placementGap || (!isClearGap(gap, usual) && Math.abs(gap - usual) <= 48),
 };
 /** Parts stand apart on purpose, so that each keeps its place unless that is nearly the usual one. */
 export const amongParts: Closeness = {
-  farthestLevel: 40,
+  levelWithin: (length) => Math.min(length / 2, 40),
   isGapNear: (gap, usual) => gap < 1.5 * usual && usual < 1.5 * gap,
 };
 
-const inOrder = (cards: readonly VevaviCard[], order: Order, closeness = amongCards) =>
+const inOrder = (cards: readonly LinedCard[], order: Order, closeness = amongCards) =>
   inLines(inLines(cards, vertical, order.y, closeness), horizontal, order.x, closeness);
 
 function overlapAlong(one: Rectangle, other: Rectangle, { along, length }: LayoutAxes): number {
@@ -81,16 +86,15 @@ function isNext(one: Rectangle, other: Rectangle, axes: LayoutAxes): boolean {
 }
 
 /** Puts cards level, and each line behind what stands before it. */
-function inLines(cards: readonly VevaviCard[], axes: LayoutAxes, level: Level, closeness: Closeness): VevaviCard[] {
+function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, closeness: Closeness): LinedCard[] {
   const { along, length } = axes;
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
-  const before = level === 'single' ? new Map<VevaviCard, VevaviCard[]>() : cardsBefore(inTurn, axes);
-  const lines: VevaviCard[][] = [];
-  const lineOf = new Map<VevaviCard, number>();
+  const before = level === 'single' ? new Map<LinedCard, LinedCard[]>() : cardsBefore(inTurn, axes);
+  const lines: LinedCard[][] = [];
+  const lineOf = new Map<LinedCard, number>();
   for (const card of inTurn) {
-    const isLevel = (other: VevaviCard) =>
-      level === 'single' ||
-      card[along] - other[along] <= Math.min(card[length] / 2, other[length] / 2, closeness.farthestLevel);
+    const isLevel = (other: LinedCard) =>
+      level === 'single' || card[along] - other[along] <= closeness.levelWithin(Math.min(card[length], other[length]));
     const inWay = before.get(card) ?? [];
     // A line stands behind all that is in the way of its cards.
     const earliest = Math.max(-1, ...inWay.map((other) => lineOf.get(other)!)) + 1;
@@ -104,15 +108,16 @@ function inLines(cards: readonly VevaviCard[], axes: LayoutAxes, level: Level, c
 
   const starts = lines.map((line) => mostShared(line.map((card) => card[along]))!.value);
   const straight = new Map(lines.flatMap((line, at) => line.map((card) => [card, starts[at]!] as const)));
-  const endBefore = (line: readonly VevaviCard[], places: ReadonlyMap<VevaviCard, number>) =>
+  const endBefore = (line: readonly LinedCard[], places: ReadonlyMap<LinedCard, number>) =>
     Math.max(
       ...line.flatMap((card) =>
         (before.get(card) ?? []).map((other) => (places.get(other) ?? -Infinity) + other[length]),
       ),
     );
   const gaps = lines.map((line, at) => starts[at]! - endBefore(line, straight));
-  const usual = usualGap(gaps, axes === vertical ? roomForNames : 0) ?? gapForWant(axes);
-  const placed = new Map<VevaviCard, number>();
+  const hasNames = axes === vertical && lines.some((line, at) => gaps[at]! < Infinity && line.some(hasNameAbove));
+  const usual = usualGap(gaps, hasNames ? roomForNames : 0) ?? gapForWant(axes);
+  const placed = new Map<LinedCard, number>();
   for (const [at, line] of lines.entries()) {
     const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
     const isApart = gap >= 0 && !areEven(gap, usual) && !closeness.isGapNear(gap, usual);
@@ -124,7 +129,7 @@ function inLines(cards: readonly VevaviCard[], axes: LayoutAxes, level: Level, c
 }
 
 /** Which cards stand in the way of each, towards the start of the axis. */
-function cardsBefore(inTurn: readonly VevaviCard[], axes: LayoutAxes): Map<VevaviCard, VevaviCard[]> {
+function cardsBefore(inTurn: readonly LinedCard[], axes: LayoutAxes): Map<LinedCard, LinedCard[]> {
   const { along, length } = axes;
   const grid = new RectangleGrid(inTurn);
   const start = boundsOf(inTurn)[along];
@@ -138,6 +143,8 @@ function cardsBefore(inTurn: readonly VevaviCard[], axes: LayoutAxes): Map<Vevav
     }),
   );
 }
+
+const hasNameAbove = (card: LinedCard) => card.hasNameAbove;
 
 /** Pixels have been rounded. */
 export const areEven = (one: number, other: number) => Math.abs(one - other) <= 2;

@@ -24,10 +24,13 @@ const mostTurns = 30;
  */
 export function tidyInPlace(
   input: VevaviLayoutInput,
-  { isAll = false, room }: { isAll?: boolean; room?: Point } = {},
+  { isAll = false, room, groupIds }: { isAll?: boolean; room?: Point; groupIds?: ReadonlySet<string> } = {},
 ): VevaviLayoutResult {
   const { nodes, edges, measuredSizes } = input;
-  const cards = nodes.map((node) => vevaviCard(node, measuredSizes));
+  const cards = nodes.map((node) => ({
+    ...vevaviCard(node, measuredSizes),
+    hasNameAbove: node.kind !== 'instruction' && !groupIds?.has(node.id),
+  }));
   if (isAll && edges.length > 0 && areScattered(cards)) return inOrderOfRelations(input);
 
   const isSelected = input.options?.scope === 'nodes';
