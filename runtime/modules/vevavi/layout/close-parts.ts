@@ -1,4 +1,5 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, grownBy } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
@@ -14,7 +15,7 @@ const farthest = 640;
 
 /**
  * The cards in parts that people see as such, as the days of a journey: within each, cards stand closer to one another than
- * to what is around it. No part reaches over another one.
+ * to what is around it.
  */
 export function closeParts(cards: readonly VevaviCard[]): VevaviCard[][] {
   const grid = new RectangleGrid(cards);
@@ -32,18 +33,17 @@ export function closeParts(cards: readonly VevaviCard[]): VevaviCard[][] {
   const ids = cards.map(({ nodeId }) => nodeId);
   const links = neighbours.flatMap((near, at) => {
     const source = ids[at]!;
-    return near
-      .filter(({ nodeId, gap }) => !isClearGap(gap, Math.min(usualAt(source), usualAt(nodeId))))
-      .map(({ nodeId }) => ({ source, target: nodeId }));
+    const isClose = ({ nodeId, gap }: { nodeId: string; gap: number }) =>
+      gap <= newCardGaps.beside || !isClearGap(gap, Math.min(usualAt(source), usualAt(nodeId)));
+    return near.filter(isClose).map(({ nodeId }) => ({ source, target: nodeId }));
   });
   const byId = new Map(cards.map((card) => [card.nodeId, card]));
-  const parts = graphComponents(ids, links).map((part) => part.map((id) => byId.get(id)!));
-  return apart(parts);
+  return graphComponents(ids, links).map((part) => part.map((id) => byId.get(id)!));
 }
 
 /** The cards around one, as far as the nearest that does not overlap it makes others look close. */
 function neighboursOf(card: VevaviCard, cards: readonly VevaviCard[], grid: RectangleGrid) {
-  for (let reach = 40; ; reach *= 4) {
+  for (let reach = newCardGaps.beside + 1; ; reach *= 4) {
     const near = grid
       .numbersAt(grownBy(reach, card))
       .map((number) => cards[number]!)
@@ -60,7 +60,8 @@ function gapBetween(one: Rectangle, other: Rectangle): number {
   return Math.max(width - one.width - other.width, height - one.height - other.height);
 }
 
-function apart(parts: VevaviCard[][]): VevaviCard[][] {
+/** Joins parts that reach into one another, so that each stands clear of all others. */
+export function partsApart(parts: VevaviCard[][]): VevaviCard[][] {
   const blocks = parts.map(boundsOf);
   const grid = new RectangleGrid(blocks);
   const links = blocks.flatMap((block, at) =>
@@ -70,5 +71,7 @@ function apart(parts: VevaviCard[][]): VevaviCard[][] {
     parts.map((_, at) => `${at}`),
     links,
   );
-  return joined.length === parts.length ? parts : apart(joined.map((part) => part.flatMap((at) => parts[Number(at)]!)));
+  return joined.length === parts.length
+    ? parts
+    : partsApart(joined.map((part) => part.flatMap((at) => parts[Number(at)]!)));
 }

@@ -1,7 +1,7 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
-import { closeParts } from './close-parts.js';
+import { closeParts, partsApart } from './close-parts.js';
 import { amongParts, inEvenLines, inSingleLine } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
@@ -123,13 +123,20 @@ const placesOf = (cards: readonly VevaviCard[]) => cards.map(({ x, y }) => `${x}
 
 /** Tidies what stands together first, and then the parts among one another. */
 function partsInPlace(cards: readonly VevaviCard[]): VevaviCard[] {
-  const parts = closeParts(cards).map((part) => inEvenLines(part));
+  const parts = partsApart(closeParts(cards).map((part) => inEvenLines(part))).map((part) =>
+    doOverlap(part) ? inEvenLines(part) : part,
+  );
   const blocks = parts.map((part) => ({ nodeId: part[0]!.nodeId, ...boundsOf(part) }));
   const placed = inEvenLines(blocks, amongParts).flatMap(({ x, y }, at) => {
     const [dx, dy] = [x - blocks[at]!.x, y - blocks[at]!.y];
     return parts[at]!.map((card) => ({ ...card, x: card.x + dx, y: card.y + dy }));
   });
   return inOrderOf(cards, placed);
+}
+
+function doOverlap(cards: readonly VevaviCard[]): boolean {
+  const grid = new RectangleGrid(cards);
+  return cards.some((card) => grid.numbersAt(card, 2).length > 1);
 }
 
 /** Whether no two stand in one row or column. */
