@@ -41,7 +41,36 @@ it('keeps the order of cards that are moved together, alone or as a group', () =
   move(['c', 2_210, 60]);
   expect(fromBelow()).toBe('b a c');
   move([groupId, 2_010, 0]);
+  expect(fromBelow()).toBe('b a c');
+  move(['c', 4_000, 60]);
+  move([groupId, 3_800, 0]);
   expect(fromBelow()).toBe('c b a');
+});
+
+it('lays a group as a whole over what it covers in part, and leaves that under it, but hides no card', () => {
+  const { addNodes, addCard, move, node } = openCards();
+  const addGroup = (id: string, x: number) => {
+    addNodes({ id, kind: 'group', x, data: { width: 600, height: 400 } });
+    addCard(`${id} photo`, x + 40, 60, { groupId: id, width: 400, height: 300 });
+    addCard(`${id} stamp`, x + 480, 250, { groupId: id, width: 80, height: 80 });
+  };
+  addGroup('one', 0);
+  addGroup('other', 1_000);
+  const layers = () =>
+    ['one', 'one photo', 'one stamp', 'other', 'other photo', 'other stamp'].map((id) => {
+      const { openLayer, layer } = node(id).data;
+      return openLayer ?? layer ?? 0;
+    });
+  move(['other', 300, 200]);
+  const [, photo, stamp, ground, ...members] = layers();
+  expect(ground).toBeGreaterThan(photo!);
+  for (const layer of [stamp, ...members]) expect(layer).toBeGreaterThanOrEqual(ground!);
+  const before = layers();
+  move(['other', 310, 200]);
+  move(['one', 0, 10]);
+  expect(layers()).toEqual(before);
+  move(['other', 3_000, 0]);
+  expect(layers()[3]).toBe(0);
 });
 
 it('leaves a title on its picture when that is moved, also onto another one', () => {

@@ -36,7 +36,7 @@ export function layOnTop(
   const wasOpen = (id: string) => areResized || before.some((node) => node.id === id && isOpenGroup(node));
   const opened = nodes.filter((node) => isOpenGroup(node) && isPlaced.has(node.id) && !wasOpen(node.id));
   const openedIds = new Set(opened.map(({ id }) => id));
-  const drawn = asDrawn(nodes, openedIds);
+  const drawn = asDrawn(nodes, areResized ? openedIds : isPlaced);
   const cards = fromBelow(drawn, openedIds);
   const placed = cards.flatMap(({ id }, number) => (isPlaced.has(id) ? number : []));
 
@@ -60,13 +60,13 @@ const boundsOf = (node: VevaviDocumentNode) => (isGroup(node) ? groupBounds(node
 
 /**
  * Cards as pages list them, groups first. Open ones are ground and not among them, unless they lie on cards over which they
- * were opened, nor is what collapsed ones hide.
+ * were opened or laid, nor is what collapsed ones hide.
  */
-function asDrawn(nodes: readonly VevaviDocumentNode[], openedIds: ReadonlySet<string>): VevaviDocumentNode[] {
+function asDrawn(nodes: readonly VevaviDocumentNode[], placedIds: ReadonlySet<string>): VevaviDocumentNode[] {
   const groups = nodes.filter(isGroup);
   const hiding = new Set(groups.flatMap((group) => (isOpenGroup(group) ? [] : group.id)));
   return [
-    ...groups.filter((group) => !isOpenGroup(group) || layerOf(group) > 0 || openedIds.has(group.id)),
+    ...groups.filter((group) => !isOpenGroup(group) || layerOf(group) > 0 || placedIds.has(group.id)),
     ...nodes.filter((node) => isContentNode(node) && !hiding.has(node.groupId ?? '')),
   ];
 }
@@ -87,7 +87,10 @@ class Stack {
   readonly #places: ReadonlyMap<string, number>;
   readonly #bounds: readonly Rectangle[];
   readonly #grid: RectangleGrid;
-  readonly #openIds: ReadonlySet<string>;
+  /** Groups that were opened over cards and hide them on purpose. */
+  readonly #hidingIds: Set<string>;
+  /** What already lay under a group that is moved. */
+  readonly #staysHidden = new Set<number>();
   readonly #heights: number[];
   /** How much height is free above each. */
   readonly #room: number[];
@@ -100,7 +103,7 @@ class Stack {
     this.#places = new Map(drawn.map(({ id }, place) => [id, place]));
     this.#bounds = cards.map(boundsOf);
     this.#grid = new RectangleGrid(this.#bounds);
-    this.#openIds = new Set(cards.filter(isOpenGroup).map(({ id }) => id));
+    this.#hidingIds = new Set(cards.filter(isOpenGroup).map(({ id }) => id));
     this.#heights = cards.map((_, number) => number);
     this.#room = cards.map(() => 1);
   }
@@ -108,20 +111,32 @@ class Stack {
   /** Puts cards on top of all others, in their order, and with each what lay on it as a title on a picture. */
   lift(placed: readonly number[], before: ReadonlyMap<string, VevaviDocumentNode>): void {
     const grounds = new Map(placed.map((number) => [number, before.get(this.#cards[number]!.id)]));
+    for (const [number, ground] of grounds) if (ground && isOpenGroup(ground)) this.#moveGroup(number, ground);
     // A map also goes through what is added on the way.
     for (const [number, ground] of grounds) {
       if (!ground) continue;
-      const isOpened = isOpenGroup(this.#cards[number]!) && !isOpenGroup(ground);
+      const { id } = this.#cards[number]!;
+      const isOpen = isOpenGroup(this.#cards[number]!);
       const place = boundsOf(ground);
       for (const other of this.#above(number)) {
-        const card = this.#bounds[other]!;
-        const layOnIt = isOpened ? overlapOf(card, place) > 0 : liesOn(this.#asLaid(other), place);
+        const card = this.#cards[other]!;
+        // A group that lies on another one stays there with all that is in it.
+        const isAnyOnIt = isOpen && (!isOpenGroup(ground) || isOpenGroup(card) || card.groupId === id);
+        const layOnIt = isAnyOnIt ? overlapOf(this.#bounds[other]!, place) > 0 : liesOn(this.#asLaid(other), place);
         if (layOnIt && !grounds.has(other)) grounds.set(other, this.#cards[other]);
       }
     }
     const lifted = [...grounds.keys()].sort((one, other) => one - other);
     for (const [index, number] of lifted.entries()) this.#put(number, this.#cards.length + index, 1);
     this.#showBelow(lifted);
+  }
+
+  /** An open group that is moved hides only what it hid before. */
+  #moveGroup(number: number, before: VevaviDocumentNode): void {
+    this.#hidingIds.delete(before.id);
+    for (const other of this.#below(number)) {
+      if (overlapOf(this.#bounds[other]!, boundsOf(before)) > 0) this.#staysHidden.add(other);
+    }
   }
 
   /** Cards that were resized neither hide smaller ones nor are hidden by a larger one. */
@@ -166,9 +181,9 @@ class Stack {
   /** Whether too little of a smaller card is left in sight to read it or to take hold of it. */
   #hides(ground: number, other: number): boolean {
     const [above, below] = [this.#cards[ground]!, this.#cards[other]!];
-    // An open group that lies on cards hides them on purpose, and so do its members.
-    if (isOpenGroup(above) || isOpenGroup(below)) return false;
-    if (this.#openIds.has(above.groupId ?? '') && above.groupId !== below.groupId) return false;
+    if (isOpenGroup(below) || this.#staysHidden.has(other)) return false;
+    if (this.#hidingIds.has(above.id)) return false;
+    if (this.#hidingIds.has(above.groupId ?? '') && above.groupId !== below.groupId) return false;
     const common = overlapOf(this.#bounds[ground]!, this.#bounds[other]!);
     return isHidden(common, this.#bounds[other]!) && !isHidden(common, this.#bounds[ground]!);
   }
