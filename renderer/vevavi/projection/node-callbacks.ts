@@ -53,7 +53,12 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
     },
     onEntered: () => storeEntries(context, nodeId),
     onGenerate: (request: DirectGenerationRequest) => agent.runDirectGeneration(nodeId, request),
-    onDismiss: () => view.update({ dismissedBarNodeId: nodeId, promptCalledAt: undefined }),
+    onDismiss() {
+      // A prompt that was called for goes back into its line. What has come by itself goes away.
+      const wasCalled = view.getState().promptCalledAt !== undefined;
+      if (wasCalled) nodeElement(nodeId)?.focus({ preventScroll: true });
+      view.update({ promptCalledAt: undefined, ...(!wasCalled && { dismissedBarNodeId: nodeId }) });
+    },
     onFetchPaid: withPaidOrder(fetchPaidResult),
     onGiveUpPaid: withPaidOrder(giveUpPaidResult),
     async onApprovalRespond(answer: ApprovalAnswer) {

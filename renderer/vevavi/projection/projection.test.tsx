@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
+import { heldView } from '../../testing/in-window.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -11,6 +12,7 @@ import type { VevaviViewState } from '../context/vevavi-view.js';
 import { toolLine } from '../node-tools/folded-prompt.js';
 import { initialViewState } from '../workspace/view-state.js';
 import { isBarEligible, type NodeBarsScene, nodeBars } from './node-bars.js';
+import { barCallbacks } from './node-callbacks.js';
 import { type KnownProjections, type NodeProjectionInput, projectNodes } from './project-nodes.js';
 import { useCardsInViewFirst } from './use-cards-in-view-first.js';
 
@@ -142,6 +144,15 @@ test.each<[string, Partial<VevaviViewState>, string[]]>([
   });
   expect(Object.keys(shown)).toEqual(bars);
   if (shown.directGeneration) expect(shown.directGeneration.referenceNodes.map(({ id }) => id)).toEqual(['source']);
+});
+
+test('a prompt that was called for closes into its line, and what has come by itself goes away', () => {
+  const view = heldView({ selectedNodeIds: ['a'], promptCalledAt: 'line' });
+  const { onDismiss } = barCallbacks({ view, agent: {} } as VevaviContext, 'a');
+  onDismiss();
+  expect(view.getState()).toMatchObject({ promptCalledAt: undefined, dismissedBarNodeId: undefined });
+  onDismiss();
+  expect(view.getState().dismissedBarNodeId).toBe('a');
 });
 
 test('the folded bar of a tool knows how its work has ended, and of a result that was paid for and has not arrived', () => {
