@@ -7,6 +7,7 @@ export interface NewCard extends Size {
   hasPrompt?: boolean;
   /** The user has asked for it, and sees it come in any case. */
   isByUser?: boolean;
+  isText?: boolean;
 }
 
 /** What new cards keep from all others where there is room. */
@@ -33,6 +34,7 @@ const finest = 160;
 export class RoomInSight {
   readonly #bounds: Rectangle;
   readonly #zoom: number;
+  readonly #others: readonly Rectangle[];
   /** What the cells lie over: a little more than is in sight, because cards at its edge need their distance, too. */
   readonly #area: Rectangle;
   readonly #cell: number;
@@ -45,6 +47,7 @@ export class RoomInSight {
     const [left, top] = [Math.ceil(x), Math.ceil(y)];
     this.#bounds = { x: left, y: top, width: Math.floor(x + width) - left, height: Math.floor(y + height) - top };
     this.#zoom = zoom;
+    this.#others = others;
     this.#area = grownBy(usualGap, this.#bounds);
     this.#cell = Math.ceil(Math.max(this.#area.width, this.#area.height) / finest);
     this.#columns = Math.ceil(this.#area.width / this.#cell);
@@ -55,6 +58,17 @@ export class RoomInSight {
   #sees({ x, y, width, height }: Rectangle): boolean {
     const { x: left, y: top, width: across, height: down } = this.#bounds;
     return x >= left && y >= top && x + width <= left + across && y + height <= top + down;
+  }
+
+  /** Moved by as little as brings it into the view. */
+  #inSight(card: Rectangle): Rectangle {
+    const { x, y, width, height } = this.#bounds;
+    const within = (at: number, from: number, to: number) => Math.max(from, Math.min(at, to));
+    return {
+      ...card,
+      x: within(card.x, x, x + width - card.width),
+      y: within(card.y, y, y + height - card.height),
+    };
   }
 
   /** The first of the places that is free, or else the free place nearest to any of them. */
@@ -71,6 +85,11 @@ export class RoomInSight {
         });
       const inOrder = places.find((place) => isFree({ ...place, width, height }, leastRoom));
       if (inOrder) return inOrder;
+      // Between cells there may be room that they do not show.
+      const atEdge = places
+        .map((place) => this.#inSight({ ...place, width, height }))
+        .find((place) => wayTo(place) < usualGap && this.#isClear(leastRoom(place)));
+      if (atEdge && !hasPrompt) return { x: atEdge.x, y: atEdge.y };
       const close = nearest(leastRoom) ?? (card.isByUser ? nearest(titleRoom) : undefined);
       if (!close) continue;
       // Rather close to others than far away.
@@ -130,6 +149,13 @@ export class RoomInSight {
       { x: card.x + card.width + beside, y: levelY },
       { x: card.x - beside - width, y: levelY },
     ].some((place) => this.#sees({ ...place, width, height }) && this.#isFree({ ...place, width, height }));
+  }
+
+  #isClear({ x, y, width, height }: Rectangle): boolean {
+    return this.#others.every(
+      (other) =>
+        other.x + other.width <= x || other.x >= x + width || other.y + other.height <= y || other.y >= y + height,
+    );
   }
 
   #isFree(place: Rectangle): boolean {

@@ -14,6 +14,7 @@ import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { isMaskCard, maskNodeData } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { isTextCard } from '../layout/canvas-in-sight.js';
 import { assetArrangements } from '../layout/places-at-hand.js';
 import { middleOf } from '../layout/rectangles.js';
 import { estimateVevaviNodeSize, resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
@@ -147,7 +148,9 @@ export class VevaviNodeCreationService {
     const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
     const id = createId();
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, input.sourceNodeIds);
-    const card = roomFor(kind, data, input.isByUser);
+    const { hasPrompt, ...size } = roomFor(kind, data, input.isByUser);
+    // Beside its source it reads as made from that, and its prompt finds a place of its own.
+    const card = { ...size, hasPrompt: hasPrompt && sourceNodeIds.length === 0 };
     const masks = this.#deps.documents.findNodeRecords(vevaviId, sourceNodeIds).filter(isMaskCard);
     const besideIds = sourceNodeIds.filter((sourceId) => masks.every(({ id }) => id !== sourceId));
     const { position } = input;
@@ -405,7 +408,7 @@ const listedAtOnce = 50;
 
 /** What a new card takes. A note becomes wider when somebody writes in it. The prompt of a draft opens for its user alone. */
 function roomFor(kind: VevaviNodeKind, data: VevaviNodeData, isByUser?: boolean): NewCard {
-  const size = { ...estimateVevaviNodeSize({ kind, data }), isByUser };
+  const size = { ...estimateVevaviNodeSize({ kind, data }), isByUser, isText: isTextCard({ kind, data }) };
   const { draft } = data;
   if (!draft || draft.imageTransform || draft.apiTool) return size;
   if (draft.requestedKind !== 'text') return { ...size, hasPrompt: isByUser };

@@ -35,6 +35,13 @@ it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: num
   ['right of its source', [a, card('far', 900, 0)], [], 'a', [364, 100]],
   ['level with the middle of its sources', [a, b], [], ['a', 'b', 'a'], [364, 151]],
   ['below what has the same source', [a, card('c', 500, 40, 200)], ['a→c'], ['a'], [500, 288]],
+  [
+    'beside its source and not below the text that follows it',
+    [a, { ...card('c', 500, 400), kind: 'instruction' }],
+    ['a→c'],
+    ['a'],
+    [364, 100],
+  ],
   ['beside a long column with the same source', [a, card('c', 500, 40, 1_000)], ['a→c'], ['a'], [864, 40]],
   [
     'in the last column with the same source',
@@ -65,6 +72,7 @@ it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: num
 });
 
 const row = [card('a', 0, 0), card('b', 364, 0)];
+const amidOthers = [-364, 0, 364].flatMap((x) => [0, 148].map((y) => card(x || y ? `${x} ${y}` : 'a', x, y)));
 
 it.each<
   [string, FixtureNode[], string[], view: [x: number, y: number, width: number, height: number], [number, number]]
@@ -73,6 +81,7 @@ it.each<
   ['below where the right is out of sight', [a], [], [0, 0, 500, 500], [0, 248]],
   ['to the left where the view ends below, too', [a], [], [-300, 0, 700, 300], [-284, 100]],
   ['above where nothing else is in sight', [a], [], [0, -200, 500, 450], [0, -108]],
+  ['above it and not above its neighbours, if a little closer', amidOthers, [], [-364, -187, 1_028, 435], [0, -187]],
   [
     'beside its source where the column of variants leaves the view',
     [a, card('c', 0, 248)],
@@ -152,7 +161,10 @@ it('keeps several cards together where the user sees them', () => {
   );
 });
 
-it('puts results one by one into free room in sight where all of them have none', () => {
+it.each([
+  ['where all of them have none', 700],
+  ['where all of them would come far from the first', 1_400],
+])('puts results one by one into free room in sight %s', (_case, width) => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   const walls = [
     [0, 170, 150, 230],
@@ -161,12 +173,13 @@ it('puts results one by one into free room in sight where all of them have none'
     [424, 164, 102, 236],
     [300, 288, 100, 112],
     [550, 0, 150, 230],
+    [700, 0, 400, 400],
   ].map(([x, y, width, height]) => ({ x, y, width, height }) as Rectangle);
   addNodes(...walls.map(({ x, y, ...data }, index) => ({ id: `wall ${index}`, x, y, data })));
   const size = { width: 100, height: 100 };
   addNodes({ id: 'first', x: 300, y: 164, data: size });
   const placement = new VevaviNodePlacementService(canvas);
-  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 700, height: 400 }, zoom: 1 });
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width, height: 400 }, zoom: 1 });
   for (const isOfCard of [true, false]) {
     const origin = { sourceNodeIds: [], firstNodeId: 'first', isOfCard };
     const places = placement.nextForResults(sessionId, [size, size], origin).sort((one, other) => one.x - other.x);
@@ -226,7 +239,7 @@ it('lays the result of a tool at the nearest free place to its picture where the
     { id: `photo ${at}`, x: 40, y: y + 60, data: { width: 820, height: 250 }, groupId: `spread ${at}` },
   ]);
   const place = nextPlace(spreads, [], 'photo 1', { x: 0, y: 380, width: 880, height: 600 });
-  expect(place).toSatisfy(({ x, y }: Point) => x >= -270 && x <= 0 && y >= 400 && y <= 500);
+  expect(place).toEqual({ x: 924, y: 460 });
 });
 
 it('puts what follows from a card beside it in its group where that has room, or else outside', () => {

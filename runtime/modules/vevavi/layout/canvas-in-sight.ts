@@ -14,6 +14,7 @@ import { resolveVevaviNodeSize, type VevaviNodeSizes } from './vevavi-node-size.
 export interface CanvasCard extends Rectangle {
   id: string;
   groupId?: string;
+  isText?: boolean;
 }
 
 /** What somebody wants who looks for a place. */
@@ -57,6 +58,7 @@ export class CanvasInSight {
     const cards = content.map((node) => ({
       id: node.id,
       groupId: node.groupId,
+      isText: isTextCard(node),
       x: node.x,
       y: node.y,
       ...resolveVevaviNodeSize(node, measuredSizes),
@@ -218,6 +220,10 @@ export class CanvasInSight {
     return nearestFreePosition(place, wished, new RectangleGrid(this.taken(), gapOutOfSight), gapOutOfSight);
   }
 }
+
+/** Whether it has a text, or is to get one. */
+export const isTextCard = ({ kind, data: { draft } }: Pick<VevaviDocumentNode, 'kind' | 'data'>): boolean =>
+  kind === 'instruction' && (!draft || draft.requestedKind === 'text');
 
 /** Where cards can lie whose middle is in the frame. */
 function roomAround({ x, y, width, height }: Rectangle, card: Size): Rectangle {

@@ -1,6 +1,7 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import { newCardGaps, newCardSize } from '../../../../shared/vevavi/new-card-gaps.js';
+import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import type { CanvasCard } from './canvas-in-sight.js';
 import { cardsInLines, type LineGaps } from './cards-in-lines.js';
 import { boundsOf } from './rectangles.js';
@@ -25,19 +26,21 @@ export function inReadingOrder(cards: readonly Rectangle[]): Point {
 
 /**
  * First the place after what was made from just the same sources, so that variants form columns, or else to the right of
- * these. Then their other sides.
+ * these. Then their other sides. A picture is no variant of the text that follows its source.
  */
 export function besideSources(
   cards: readonly CanvasCard[],
   sourceIds: ReadonlySet<string>,
   relations: readonly VevaviRelation[],
-  card: Size,
+  card: NewCard,
 ): [Point, ...Point[]] {
   const feeding = new Map<string, Set<string>>();
   for (const { source, target } of relations) {
     feeding.set(target, (feeding.get(target) ?? new Set()).add(source));
   }
-  const variants = cards.filter(({ id }) => haveSameMembers(feeding.get(id), sourceIds));
+  const variants = cards.filter(
+    ({ id, isText = false }) => isText === (card.isText ?? false) && haveSameMembers(feeding.get(id), sourceIds),
+  );
   const sides = sidesOf(
     cards.filter(({ id }) => sourceIds.has(id)),
     card,

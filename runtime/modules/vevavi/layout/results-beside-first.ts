@@ -25,7 +25,7 @@ export function resultsBesideFirst(
   const isWhollySeen = (card: Rectangle) => !view || overlapOf(card, view) > 0.99 * card.width * card.height;
 
   const inLine = lines.find((cards) => cards.every((card) => isFree(card) && isWhollySeen(card)));
-  const free = inLine ?? togetherInSight(canvas, first, { sizes, isOfCard }) ?? singlyInSight(canvas, first, sizes);
+  const free = inLine ?? inFreeRoom(canvas, first, { sizes, isOfCard });
   if (free) return free;
   const [usual] = lines;
   const block = boundsOf(usual);
@@ -35,6 +35,21 @@ export function resultsBesideFirst(
   }
   return usual.every(isFree) ? usual : movedTo(nearestFreePosition(block, block, taken, placementGap), usual);
 }
+
+/** Together, unless that is far from the first and single places are much closer to it. */
+function inFreeRoom(
+  canvas: CanvasInSight,
+  first: CanvasCard,
+  results: { sizes: readonly Size[]; isOfCard: boolean },
+): Rectangle[] | undefined {
+  const wayToFarthest = (cards: readonly Rectangle[]) => Math.max(...cards.map((card) => wayBetween(first, card)));
+  const together = togetherInSight(canvas, first, results);
+  const way = together ? wayToFarthest(together) : Infinity;
+  const singly = way > farFromFirst ? singlyInSight(canvas, first, results) : undefined;
+  return singly && wayToFarthest(singly) < way / 2 ? singly : together;
+}
+
+const farFromFirst = 320;
 
 /** Free room for all of them, in rows of the length that brings them nearest to the first. */
 function togetherInSight(
@@ -59,10 +74,15 @@ function togetherInSight(
 
 const worthShorterRows = 48;
 
-function singlyInSight(canvas: CanvasInSight, first: CanvasCard, sizes: readonly Size[]): Rectangle[] | undefined {
+function singlyInSight(
+  canvas: CanvasInSight,
+  first: CanvasCard,
+  { sizes, isOfCard }: { sizes: readonly Size[]; isOfCard: boolean },
+): Rectangle[] | undefined {
   const placed: Rectangle[] = [];
   for (const size of sizes) {
-    const place = canvas.roomInSight({ places: sidesOf([first], size), card: size, near: [first] }, placed);
+    const card = { ...size, isByUser: isOfCard };
+    const place = canvas.roomInSight({ places: sidesOf([first], size), card, near: [first] }, placed);
     if (!place) return undefined;
     placed.push({ ...size, ...place });
   }
