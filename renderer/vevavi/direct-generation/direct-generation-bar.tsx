@@ -19,9 +19,9 @@ import { BarPopover } from './bar-popover.js';
 import {
   candidateModels,
   initialModel,
-  initialPrompt,
   modelParameters,
   parameterText,
+  promptToBegin,
 } from './direct-generation-model.js';
 import { generationOutlook } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
@@ -112,7 +112,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
   const [open, setOpen] = useState<OpenPicker>();
   const referenceIds = referenceNodes.map(({ id }) => id);
   const prompt = useBarPrompt(props.entryKey, {
-    ownPrompt: initialPrompt(node, referenceIds),
+    ownPrompt: promptToBegin(node, referenceNodes),
     referenceIds,
   });
   const written = prompt.text.trim();

@@ -15,7 +15,7 @@ import { generationModel } from '../../../shared/generation/generation-interacti
 import { referencesNamedIn } from '../../../shared/generation/prompt-references.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { closestAspectRatio } from '../rules/closest-aspect-ratio.js';
-import { currentRevision, nodeContentKind, nodeDraft } from '../rules/node-content.js';
+import { currentRevision, nodeContentKind, nodeDraft, textOfCard } from '../rules/node-content.js';
 import { optionValueText } from '../rules/option-value-text.js';
 import { placeholderNodeTitles } from '../rules/reference-nodes.js';
 import { type RevisionRecipe, recipeArgument, revisionRecipe } from '../rules/revision-recipe.js';
@@ -67,6 +67,21 @@ export function initialPrompt(node: VevaviNode, referenceIds: readonly string[] 
   if (written !== undefined || draft) return written ?? '';
   const description = node.data.description?.trim() ?? '';
   return placeholderNodeTitles.has(description) || saysOrigin(description) ? '' : description;
+}
+
+/** A longer text is about more than one picture. */
+const mostLettersOfWords = 1_000;
+
+/** What a card asks for, or else, for one that is to come from a text, the words of that. */
+export function promptToBegin(node: VevaviNode, references: readonly VevaviNode[]): string {
+  const own = initialPrompt(
+    node,
+    references.map(({ id }) => id),
+  );
+  const texts = references.filter(isTextCard);
+  if (own || !nodeDraft(node) || texts.length !== 1) return own;
+  const words = textOfCard(texts[0]!).trim();
+  return words.length <= mostLettersOfWords ? words : '';
 }
 
 /** The prompt as it was written, or, where the cards that it names are no longer there, as it was sent. */

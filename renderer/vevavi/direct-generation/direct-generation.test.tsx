@@ -20,6 +20,7 @@ import {
   initialPrompt,
   modelParameters,
   parameterText,
+  promptToBegin,
 } from './direct-generation-model.js';
 import { storeEntries } from './store-entries.js';
 import { barKey, insertReferenceToken, writeInBar } from './use-bar-prompt.js';
@@ -49,6 +50,18 @@ test('the values of a model are called what people call them', () => {
   expect([called('duration', '-1'), called('duration', '6s')]).toEqual(['Auto', '6s']);
   expect([called('aspect-ratio', 'adaptive'), called('aspect-ratio', '16:9')]).toEqual(['Auto', '16:9']);
   expect([called('batch', '2'), called('output-format', 'png')]).toEqual(['×2', 'PNG']);
+});
+
+test('a picture that is to come from a text begins with the words of that', () => {
+  const text = (description: string) => card(description, { contentKind: 'text', description });
+  const draft = (prompt?: string) => card('new', { draft: { requestedKind: 'image', prompt } });
+  const lemons = text('Three pounds of lemons');
+  expect(promptToBegin(draft(), [lemons, card('photo')])).toBe('Three pounds of lemons');
+  expect(promptToBegin(draft('Limes'), [lemons])).toBe('Limes');
+  expect(promptToBegin(draft(), [lemons, text('Limes')])).toBe('');
+  expect(promptToBegin(draft(), [text('Once '.repeat(400))])).toBe('');
+  const ordered = { node: draft('Three pounds of lemons, in oil'), referenceNodes: [lemons] };
+  expect(show(ordered).text()).not.toContain('Without');
 });
 
 test('a card begins as it was made last, or as its draft asks for', () => {

@@ -11,6 +11,7 @@ import {
 import { promptForModel } from '../../../shared/generation/prompt-references.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { MessageValues } from '../../app/locale/translate.js';
+import { textOfCard } from '../rules/node-content.js';
 import { isTextCard } from './direct-generation-model.js';
 
 interface GenerationOrder {
@@ -47,19 +48,21 @@ export function generationOutlook(order: GenerationOrder): {
   if (model.acceptsImages && pictures > model.maxImages) {
     return { key: 'directGeneration.firstPictures', values: { count: model.maxImages, total: pictures } };
   }
-  const leftOut = leftOutReferences(references, media);
+  const leftOut = leftOutReferences(written, references, media);
   return leftOut
     ? { key: `directGeneration.without.${leftOut.kind}`, values: { count: leftOut.count } }
     : { key: 'directGeneration.requiresPower' };
 }
 
 /** Most models see pictures alone. Nobody should pay for a film that has nothing to do with the one it refers to. */
-function leftOutReferences(references: readonly VevaviNode[], media: readonly GenerationMedia[]) {
+function leftOutReferences(written: string, references: readonly VevaviNode[], media: readonly GenerationMedia[]) {
   const items = references.flatMap(({ data }) => data.items ?? []);
   const mediaLeftOut = (['video', 'audio'] as const).map((kind) => {
     const referenced = items.filter((item) => item.kind === kind && item.assetRef).length;
     return { kind, count: referenced - media.filter(({ flag }) => flag === `--${kind}`).length };
   });
-  const texts = { kind: 'text' as const, count: references.filter(isTextCard).length };
+  const isSaid = (words: string) => words !== '' && written.includes(words);
+  const unsaid = references.filter((node) => isTextCard(node) && !isSaid(textOfCard(node).trim()));
+  const texts = { kind: 'text' as const, count: unsaid.length };
   return [...mediaLeftOut, texts].find(({ count }) => count > 0);
 }

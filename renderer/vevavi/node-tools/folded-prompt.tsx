@@ -13,7 +13,7 @@ import type {
   TextGenerationBarInput,
 } from '../context/node-bar-inputs.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
-import { initialPrompt } from '../direct-generation/direct-generation-model.js';
+import { promptToBegin } from '../direct-generation/direct-generation-model.js';
 import { DirectGenerationFailureStrip } from '../direct-generation/paid-run.js';
 import { type TextRequest, textKey } from '../direct-generation/store-entries.js';
 import { barKey } from '../direct-generation/use-bar-prompt.js';
@@ -47,13 +47,12 @@ export const textLine = ({ node, run, busy, historicalPrompt }: TextGenerationBa
 
 export function mediaLine(input: DirectGenerationBarInput): PromptLine {
   const { node, generationRun: run, referenceNodes } = input;
-  const referenceIds = referenceNodes.map(({ id }) => id);
   const isVideo = node.data.items?.some(({ kind }) => kind === 'video');
   return {
     node,
     run,
     order: orderStrip(input, run),
-    words: composerDrafts.written(barKey(node.id))?.text ?? initialPrompt(node, referenceIds),
+    words: composerDrafts.written(barKey(node.id))?.text ?? promptToBegin(node, referenceNodes),
     otherwise: `directGeneration.${isVideo ? 'video' : 'image'}Placeholder`,
   };
 }
