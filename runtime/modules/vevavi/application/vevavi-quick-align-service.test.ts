@@ -1,3 +1,4 @@
+import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
 import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
 import type { VevaviLayoutOptions } from '../layout/vevavi-layout.js';
@@ -111,7 +112,7 @@ it('tidies only the cards that are named, where they stand', () => {
   expect([placeOf('c'), placeOf('d'), frameOf(groupId)]).toEqual([[5_000, 5_000], [5_400, 5_000], frame]);
 });
 
-it('moves what lies on a picture and its captions along with it', () => {
+it('moves what lies on a picture and its captions along with it, unless only the picture is named', () => {
   const { addCard, addNodes, align, move, placeOf } = open();
   const addText = (id: string, x: number, y: number) =>
     addNodes({ id, kind: 'instruction', x, y, data: { width: 160, height: 44 } });
@@ -125,8 +126,10 @@ it('moves what lies on a picture and its captions along with it', () => {
   const places = () => ['photo', 'title', 'caption', 'below', 'price', 'beside'].map(placeOf);
   const named = (...nodeIds: string[]) => ({ scope: 'nodes', nodeIds }) as const;
 
-  expect(align(named('photo', 'title')).movedNodeIds).toEqual(['caption']);
-  expect(align(named('photo', 'below', 'beside')).movedNodeIds).toEqual(['below', 'price', 'beside']);
+  expect(align(named('photo', 'title')).movedNodeIds).toEqual([]);
+  expect(align(named('photo', 'caption')).movedNodeIds).toEqual(['caption']);
+  expect(align(named('photo', 'below', 'beside')).movedNodeIds).toEqual(['below', 'beside']);
+  expect(align().movedNodeIds).toEqual(['below', 'price']);
   const inOrder = [
     [0, 0],
     [30, 40],
@@ -145,7 +148,7 @@ it('moves what lies on a picture and its captions along with it', () => {
   expect(align(named('title', 'price')).movedNodeIds).toEqual(['title']);
 });
 
-it('makes room for captions in a group, which takes the room that it needs from the next one', () => {
+it('makes room for captions in a group, whose frame grows, and leaves the card below', () => {
   const { addCard, addNodes, groups, vevaviId, align, placeOf, frameOf, revisions } = open();
   const photos = {
     light: [0, 0, 128, 142],
@@ -170,7 +173,8 @@ it('makes room for captions in a group, which takes the room that it needs from 
   expect(placeOf('jetty')[1]).toBeGreaterThan(bottomOf('fog'));
   const [, newTop = 0, , newHeight = 0] = frameOf(groupId);
   expect(newTop + newHeight).toBeGreaterThan(bottomOf('jetty'));
-  expect(placeOf('next')[1]).toBeGreaterThan(newTop + newHeight);
+  expect(placeOf('next')).toEqual(before.at(-1));
+  expect(placeOf('next')[1]).toBeGreaterThan(bottomOf('jetty'));
   expect(align({ scope: 'nodes', nodeIds: [groupId] }).movedNodeIds).toEqual([]);
   revisions.restoreLatest(vevaviId, 'undo');
   expect([...ids, 'next'].map(placeOf)).toEqual(before);
@@ -229,8 +233,8 @@ it('tidies a group inside, in its frame, which grows only for a row that needs m
   expect(align().movedNodeIds).toEqual(['d']);
 });
 
-it('lets groups close by make way by as little as they must, on a tight page, too', () => {
-  const { addCard, groups, vevaviId, align, frameOf } = open();
+it('aligns a group between others, which stay, also where its frame needs a little of their room', () => {
+  const { addCard, groups, vevaviId, align, frameOf, placeOf } = open();
   const photo = { width: 150, height: 100 };
   const days = [0, 1, 2, 3, 4, 5].map((day) => {
     const [x, y] = [(day % 3) * 416, Math.floor(day / 3) * 208];
@@ -240,32 +244,87 @@ it('lets groups close by make way by as little as they must, on a tight page, to
   });
   const before = days.map(frameOf);
   // Over the edge of the last photo, so that the row becomes longer than its frame.
-  addCard('new', 310, 4, { ...photo, width: 64, groupId: days[0] });
-  align({ scope: 'nodes', nodeIds: [days[0]!] });
-  const ways = days.map(frameOf).map(([x = 0, y = 0], at) => [x - before[at]![0]!, y - before[at]![1]!]);
-  expect(ways).toEqual([
-    [0, 0],
-    [54, 0],
-    [46, 0],
-    [0, 0],
-    [0, 0],
-    [0, 0],
-  ]);
+  addCard('new', 726, 4, { ...photo, width: 64, groupId: days[1] });
+  align({ scope: 'nodes', nodeIds: [days[1]!] });
+  expect(['a1', 'b1', 'new'].map(placeOf)).toEqual([412, 586, 760].map((x) => [x, 0]));
+  const after = days.map(frameOf);
+  expect(after.toSpliced(1, 1)).toEqual(before.toSpliced(1, 1));
 });
 
-it('puts all that is named in one row, out of which others go', () => {
+it('puts all that is named in one row, but for what would come upon others there', () => {
   const { addCard, align, placeOf } = open();
   addCard('a', 0, 0, { width: 300, height: 400 });
   addCard('b', 400, 180, { width: 300, height: 400 });
   addCard('c', 800, 60, { width: 300, height: 400 });
   addCard('list', 420, 0, { width: 100, height: 150 });
   align({ scope: 'nodes', nodeIds: ['a', 'b', 'c'] });
-  expect(['a', 'b', 'c'].map(placeOf)).toEqual([
+  expect(['a', 'b', 'c', 'list'].map(placeOf)).toEqual([
     [0, 0],
-    [400, 0],
+    [400, 180],
     [800, 0],
+    [420, 0],
   ]);
-  expect(placeOf('list')).toEqual([420, -174]);
+});
+
+it('makes room in a group for a photo that was made larger until it reached under the next ones', () => {
+  const { addCard, addNodes, groups, vevaviId, align, placeOf } = open();
+  addCard('dune', 0, 0, { width: 260, height: 174 });
+  addNodes({ id: 'caption', kind: 'instruction', x: 0, y: 144, data: { width: 100, height: 44 } });
+  addCard('footprints', 170, 4, { width: 110, height: 76 });
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Day 3', nodeIds: ['dune', 'caption', 'footprints'] });
+  align({ scope: 'nodes', nodeIds: [groupId] });
+  expect(['dune', 'caption', 'footprints'].map(placeOf)).toEqual([
+    [0, 0],
+    [0, 182],
+    [284, 0],
+  ]);
+});
+
+it('never moves what is not named', async () => {
+  const { addCard, groups, vevaviId, align, documents, node } = open();
+  const ids = Array.from({ length: 12 }, (_, at) => `${at}`);
+  for (const [at, id] of ids.entries()) {
+    const width = [60, 120, 300][at % 3]!;
+    addCard(id, at * 400, 0, { width, height: 0.75 * width });
+  }
+  const groupIds = [ids.slice(0, 3), ids.slice(3, 7)].map(
+    (nodeIds) => groups.createGroup(vevaviId, { title: 'Group', nodeIds }).groupId,
+  );
+  const all = [...groupIds, ...ids];
+  const place = fc.record({ x: fc.integer({ min: 0, max: 900 }), y: fc.integer({ min: 0, max: 600 }) });
+  const places = fc.array(place, { minLength: all.length, maxLength: all.length });
+  let alignedCount = 0;
+  await fc.assert(
+    fc.property(places, fc.subarray(all, { minLength: 1 }), (laid, nodeIds) => {
+      documents.updateNodePositions(
+        vevaviId,
+        laid.map((position, at) => ({ nodeId: all[at]!, ...position })),
+      );
+      const staying = ids.filter((id) => !nodeIds.includes(id) && !nodeIds.includes(node(id).groupId ?? ''));
+      const before = staying.map((id) => node(id).position);
+      alignedCount += align({ scope: 'nodes', nodeIds }).movedNodeIds.length;
+      expect(staying.map((id) => node(id).position)).toEqual(before);
+    }),
+    { numRuns: 60 },
+  );
+  expect(alignedCount).toBeGreaterThan(0);
+});
+
+it('takes groups apart that reach over one another a little, no farther than they must', () => {
+  const { addCard, groups, vevaviId, align, frameOf } = open();
+  const days = [0, 600, 1_200, 1_570].map((x, day) => {
+    for (const at of [0, 1]) addCard(`${day} ${at}`, x + at * 174, 0, { width: 150, height: 100 });
+    return groups.createGroup(vevaviId, { title: `Day ${day}`, nodeIds: [`${day} 0`, `${day} 1`] }).groupId;
+  });
+  const before = days.map(frameOf);
+  align();
+  const ways = days.map(frameOf).map(([x = 0, y = 0], at) => [x - before[at]![0]!, y - before[at]![1]!]);
+  expect(ways).toEqual([
+    [0, 0],
+    [0, 0],
+    [0, 0],
+    [30 + 24, 0],
+  ]);
 });
 
 it('changes nothing where there is nothing to do', () => {

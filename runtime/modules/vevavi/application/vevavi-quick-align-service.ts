@@ -3,7 +3,7 @@ import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/ve
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
-import { makeWay } from '../layout/make-way.js';
+import { clearOfOthers, type StayingCard } from '../layout/clear-of-others.js';
 import { neededMoves } from '../layout/needed-moves.js';
 import { picturesAsBlocks } from '../layout/pictures-as-blocks.js';
 import { boundsOf } from '../layout/rectangles.js';
@@ -46,25 +46,18 @@ export class VevaviQuickAlignService {
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
     const { nodes, edges, documentRevision } = states.getVevavi(vevaviId, { includeStructureNodes: true });
     const content = nodes.filter(({ kind }) => kind !== 'operation');
-    const pictures = picturesAsBlocks(
-      {
-        nodes: content,
-        edges: projectVevaviContentEdges(nodes, edges),
-        measuredSizes: measurements.sizesFor(vevaviId, content),
-      },
-      new Set(options.nodeIds),
-    );
-    const { aligned, others, entered } = partsOf(pictures.nodes, options);
+    const { marked, others, entered } = partsOf(content, options);
+    const drawnSizes = measurements.sizesFor(vevaviId, content);
+    const pictures = picturesAsBlocks({
+      nodes: marked,
+      edges: projectVevaviContentEdges(nodes, edges),
+      measuredSizes: drawnSizes,
+    });
     const measuredSizes = measurements.sizesFor(vevaviId, pictures.nodes);
-    const blocks = groupsAsBlocks(aligned, pictures.edges);
+    const blocks = groupsAsBlocks(pictures.nodes, pictures.edges);
     // Groups without members are no blocks.
     const laidOut = blocks.nodes.filter(({ kind }) => kind !== 'group');
     const groupIds = new Set(nodes.filter(({ kind }) => kind === 'group').map(({ id }) => id));
-    const standingAt = (node: VevaviNode) => ({
-      ...vevaviCard(node, measuredSizes),
-      groupId: node.groupId,
-      isGroup: groupIds.has(node.id),
-    });
     const { positions, ...layout } = tidyInPlace(
       { nodes: laidOut, edges: blocks.edges, options, measuredSizes },
       {
@@ -73,19 +66,24 @@ export class VevaviQuickAlignService {
         room: entered.length === 1 ? roomAmong(entered[0]!, laidOut) : undefined,
       },
     );
-    const places = new Map(positions.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
-    const before = laidOut.map(standingAt);
-    const madeWay = makeWay({
+    const inLine = new Map(positions.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
+    const frames = new Map(entered.map((group) => [group.id, frameOf(group)]));
+    const before = laidOut.map((node) => ({
+      ...vevaviCard(node, measuredSizes),
+      frame: frames.get(node.groupId ?? ''),
+    }));
+    const placed = clearOfOthers(
       before,
-      after: before.map((card) => ({ ...card, ...places.get(card.nodeId) })),
-      others: others.map(standingAt),
-      frames: entered.map((group) => ({ nodeId: group.id, ...frameOf(group) })),
-    });
-    const members = aligned
+      before.map((card) => ({ ...card, ...inLine.get(card.nodeId) })),
+      stayingCards(others, drawnSizes),
+    );
+    const places = new Map(placed.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
+    const aligned = positions.map((position) => ({ ...position, ...places.get(position.nodeId) }));
+    const members = pictures.nodes
       .filter(({ kind, data }) => kind === 'group' && !data.collapsed)
       .flatMap((group) => {
         const { x, y } = places.get(group.id) ?? group.position;
-        const inside = aligned.filter(({ groupId }) => groupId === group.id);
+        const inside = pictures.nodes.filter(({ groupId }) => groupId === group.id);
         return membersInPlace(group, inside, measuredSizes).map((place) => ({
           nodeId: place.nodeId,
           x: place.x + x - group.position.x,
@@ -101,11 +99,11 @@ export class VevaviQuickAlignService {
       direction: options.direction ?? 'horizontal',
     };
 
-    // Selected cards may line up otherwise once others have made way, so a second click could move them again.
+    // Selected cards may line up otherwise once they went aside for others, so a second click could move them again.
     const named = options.scope === 'nodes' ? selectedNodeIds.join() : '';
     const tidied = this.#tidied.get(vevaviId);
     if (tidied?.revision === documentRevision && tidied.named === named) return alignment;
-    const moves = neededMoves(nodes, pictures.withParts([...positions, ...members, ...madeWay]));
+    const moves = neededMoves(nodes, pictures.withParts([...aligned, ...members]));
     if (moves.length === 0) return alignment;
     const reason = named
       ? copy('vevavi.reason.alignNodes', { count: layout.selectedNodeIds.flatMap(withParts).length })
@@ -161,7 +159,7 @@ function membersInPlace(
  * that are named as well: these groups are entered. All others come with groups as blocks.
  */
 function partsOf(content: readonly VevaviNode[], { scope, nodeIds = [] }: VevaviLayoutOptions) {
-  if (scope !== 'nodes') return { aligned: content, others: [], entered: [] };
+  if (scope !== 'nodes') return { marked: content, others: [], entered: [] };
   const given = new Set(nodeIds);
   // A frame drawn around a group has caught its members, too.
   let named = new Set(content.flatMap(({ id, groupId = '' }) => (given.has(id) && !given.has(groupId) ? id : [])));
@@ -169,9 +167,22 @@ function partsOf(content: readonly VevaviNode[], { scope, nodeIds = [] }: Vevavi
   const members = content.filter(({ groupId = '' }) => named.has(groupId));
   if (named.size === 1 && added.length > 0 && added.length < members.length) named = new Set(added.map(({ id }) => id));
   const isNamed = ({ id, groupId = '' }: VevaviNode) => named.has(id) || named.has(groupId);
-  const aligned = content.filter((node) => isNamed(node) && !(named.size === 1 && node.kind === 'group'));
-  const groupIds = new Set(aligned.map(({ groupId }) => groupId));
-  const entered = content.filter((node) => groupIds.has(node.id) && !aligned.includes(node));
-  const left = content.filter((node) => !isNamed(node) && !entered.includes(node));
-  return { aligned, others: groupsAsBlocks(left, []).nodes, entered };
+  const isEntered = ({ kind, data }: VevaviNode) => named.size === 1 && kind === 'group' && !data.collapsed;
+  const marked = content.filter((node) => isNamed(node) && !isEntered(node));
+  const groupIds = new Set(marked.map(({ groupId }) => groupId));
+  const entered = content.filter((node) => groupIds.has(node.id) && !marked.includes(node));
+  const others = content.filter((node) => !isNamed(node) && !entered.includes(node));
+  return { marked, others, entered };
+}
+
+/** Cards that can be seen, and the frames of groups. */
+function stayingCards(others: readonly VevaviNode[], drawnSizes: VevaviNodeSizes): StayingCard[] {
+  const collapsedIds = new Set(others.flatMap(({ id, data }) => (data.collapsed ? id : [])));
+  return others
+    .filter(({ groupId = '' }) => !collapsedIds.has(groupId))
+    .map((node) =>
+      node.kind === 'group'
+        ? { ...frameOf(node), isFrame: !node.data.collapsed }
+        : { ...vevaviCard(node, drawnSizes), isFrame: false },
+    );
 }

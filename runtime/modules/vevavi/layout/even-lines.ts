@@ -13,6 +13,7 @@ const gapForWant = (axes: LayoutAxes) => (axes === vertical ? roomForNames : pla
 /** The names of texts and groups do not stand above them. */
 export interface LinedCard extends VevaviCard {
   hasNameAbove?: boolean;
+  isGroup?: boolean;
 }
 
 /** Which cards stand level on an axis: all in one line, all that nearly do, or only the first ones, which others follow. */
@@ -75,14 +76,17 @@ export const amongParts: Closeness = {
 const inOrder = (cards: readonly LinedCard[], order: Order, closeness = amongCards) =>
   inLines(inLines(cards, vertical, order.y, closeness), horizontal, order.x, closeness);
 
-function overlapAlong(one: Rectangle, other: Rectangle, { along, length }: LayoutAxes): number {
-  return Math.min(one[along] + one[length], other[along] + other[length]) - Math.max(one[along], other[along]);
+/** How far the later one has to go until it stands behind the other. */
+function wayBehind(one: Rectangle, other: Rectangle, { along, length }: LayoutAxes): number {
+  const [wayOfOther, wayOfOne] = [one[along] + one[length] - other[along], other[along] + other[length] - one[along]];
+  if (one[along] === other[along]) return Math.min(wayOfOther, wayOfOne);
+  return one[along] < other[along] ? wayOfOther : wayOfOne;
 }
 
-/** Whether two are to stand one after the other on this axis: on which they overlap less, if they do. */
+/** Whether two are to stand one after the other on this axis: on which the way is shorter, if they overlap. */
 function isNext(one: Rectangle, other: Rectangle, axes: LayoutAxes): boolean {
-  const overlap = overlapAlong(one, other, axes);
-  return overlap <= 0 || overlap < overlapAlong(one, other, crossOf(axes));
+  const way = wayBehind(one, other, axes);
+  return way <= 0 || way < wayBehind(one, other, crossOf(axes));
 }
 
 /** Puts cards level, and each line behind what stands before it. */
@@ -121,7 +125,9 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
   for (const [at, line] of lines.entries()) {
     const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
     const isApart = gap >= 0 && !areEven(gap, usual) && !closeness.isGapNear(gap, usual);
-    const even = end + (gap >= 0 && areEven(gap, usual) ? gap : usual);
+    // Groups that reach over one another go apart no farther than they must.
+    const wanted = gap < 0 && line.some(({ isGroup }) => isGroup) ? Math.min(usual, placementGap) : usual;
+    const even = end + (gap >= 0 && areEven(gap, usual) ? gap : wanted);
     const place = isApart ? Math.max(start, end + Math.min(gap, usual)) : even;
     for (const card of line) placed.set(card, Math.round(place));
   }

@@ -11,6 +11,8 @@ import { placementGap } from './vevavi-fragment-placement.js';
 import type { VevaviLayoutInput } from './vevavi-layout.js';
 import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 
+/** How much of the height of a title may reach over the lower edge of its picture. With more, it is a caption. */
+const mostBelow = 0.25;
 /** Where no caption stands clear of its picture yet. */
 const captionGap = 8;
 
@@ -26,12 +28,9 @@ export interface PictureBlocks extends CardBlocks {
 
 /**
  * Prepares a layout in which each picture stands for what lies on it and for its captions. What lies on it keeps its place
- * there, and captions begin at its left edge, as far below it as is usual in their group. Of the cards that are named, those belong to no picture that is not.
+ * there, and captions begin at its left edge, as far below it as is usual in their group.
  */
-export function picturesAsBlocks(
-  { nodes, edges, measuredSizes }: VevaviLayoutInput,
-  named: ReadonlySet<string>,
-): PictureBlocks {
+export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutInput): PictureBlocks {
   const cards = nodes
     .filter(({ kind }) => kind !== 'group')
     .map((node): Card => ({ ...vevaviCard(node, measuredSizes), groupId: node.groupId, isText: isText(node) }));
@@ -40,8 +39,7 @@ export function picturesAsBlocks(
   const pictureOf = new Map<Card, Card>();
   const captionsOf = new Map<Card, Card[]>();
   for (const card of cards) {
-    const mayBelongTo = (picture: Card) =>
-      picture !== card && picture.groupId === card.groupId && (named.has(picture.nodeId) || !named.has(card.nodeId));
+    const mayBelongTo = (picture: Card) => picture !== card && picture.groupId === card.groupId;
     const near = grid
       .numbersAt(card)
       .map((number) => pictures[number]!)
@@ -106,11 +104,19 @@ function captionsInPlace(captionsOf: ReadonlyMap<Card, readonly Card[]>): Map<Ca
 const isText = ({ kind, data }: VevaviNode) => kind === 'instruction' && !data.draft;
 const areaOf = ({ width, height }: Rectangle) => width * height;
 
-/** The smallest picture on which most of the card lies. */
+/**
+ * The smallest picture on which the card was laid. One that only reaches over it, as over a photo that was made larger, was not.
+ * Titles may reach over its sides.
+ */
 function groundOf(card: Card, pictures: readonly Card[]): Card | undefined {
-  const isLarger = (picture: Card) => (card.isText ? areaOf(card) < areaOf(picture) : liesOn(card, picture));
+  const isLaidOn = (picture: Card) => {
+    const common = overlapOf(card, picture);
+    if (!card.isText) return common > 0.9 * areaOf(card);
+    const below = card.y + card.height - picture.y - picture.height;
+    return common > 0.5 * areaOf(card) && below <= mostBelow * card.height;
+  };
   return pictures
-    .filter((picture) => 2 * overlapOf(card, picture) > areaOf(card) && isLarger(picture))
+    .filter((picture) => liesOn(card, picture) && isLaidOn(picture))
     .sort((one, other) => areaOf(one) - areaOf(other))[0];
 }
 
@@ -122,7 +128,7 @@ function pictureAbove(text: Card, pictures: readonly Card[]): Card | undefined {
   });
   const gapTo = (picture: Card) => text.y - picture.y - picture.height;
   const [above] = inColumn
-    .filter((picture) => gapTo(picture) >= -Math.min(text.height, picture.height) / 2)
+    .filter((picture) => gapTo(picture) >= (mostBelow - 1) * Math.min(text.height, picture.height))
     .sort((one, other) => gapTo(one) - gapTo(other));
   if (!above || gapTo(above) < placementGap) return above;
   const isHeading = inColumn.some((picture) => {

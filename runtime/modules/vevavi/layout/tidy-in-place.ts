@@ -30,6 +30,7 @@ export function tidyInPlace(
   const cards = nodes.map((node) => ({
     ...vevaviCard(node, measuredSizes),
     hasNameAbove: node.kind !== 'instruction' && !groupIds?.has(node.id),
+    isGroup: groupIds?.has(node.id),
   }));
   if (isAll && edges.length > 0 && areScattered(cards)) return inOrderOfRelations(input);
 

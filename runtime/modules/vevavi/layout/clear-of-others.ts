@@ -1,0 +1,131 @@
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { isWithinVevavi } from '../domain/vevavi-position.js';
+import { RectangleGrid } from './rectangle-grid.js';
+import { boundsOf, grownBy, overlapOf } from './rectangles.js';
+import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
+import { layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
+
+export interface AlignedCard extends VevaviCard {
+  /** The frame of the group in which the card is aligned. It may grow around the card. */
+  frame?: Rectangle;
+}
+
+/** A card that stays, or the frame of a group that does. */
+export interface StayingCard extends Rectangle {
+  isFrame: boolean;
+}
+
+/** What cards keep from those that stay, unless they were closer already. */
+const leastGap = 8;
+/** How far cards go aside together, as a part of the room that they take. */
+const farthestAside = 1 / 3;
+/** How much of a card may be covered where nothing else helps. */
+const smallPart = 1 / 4;
+
+/**
+ * Keeps cards that were put in line off those that stay where they are: all go aside together by a little, or else some stay
+ * where they stood. What lay beneath a card as its ground is not in its way.
+ */
+export function clearOfOthers(
+  before: readonly AlignedCard[],
+  after: readonly AlignedCard[],
+  others: readonly StayingCard[],
+): readonly AlignedCard[] {
+  const grid = new RectangleGrid(others);
+  const collisionsOf = (card: AlignedCard, at: number) => {
+    const earlier = areasOf(before[at]!);
+    return areasOf(card).flatMap((area, index) =>
+      grid
+        .numbersAt(grownBy(leastGap, area))
+        .map((number) => others[number]!)
+        .filter((other) => !(card.frame && other.isFrame) && isNewlyCovered(other, earlier[index]!, area))
+        .map((other) => ({ area, other })),
+    );
+  };
+  const isInWay = (card: AlignedCard, at: number) => collisionsOf(card, at).length > 0;
+  if (!after.some(isInWay)) return after;
+
+  const [aside] = directions
+    .flatMap((direction) => shiftedAside(after, direction, collisionsOf) ?? [])
+    .sort((one, other) => one.way - other.way);
+  if (aside) return aside.cards;
+
+  const { placed, left } = withSomeLeft(before, after, isInWay);
+  for (const at of left) {
+    const card = placed[at]!;
+    const rest = placed.filter((other) => other !== card);
+    if (!rest.some((other) => overlapOf(card, other) > 0)) continue;
+    const occupied = new RectangleGrid([...others, ...rest], placementGap);
+    const apart = { ...card, ...nearestFreePosition(card, card, occupied, placementGap) };
+    const isNear = Math.abs(apart.x - card.x) <= 1.5 * card.width && Math.abs(apart.y - card.y) <= 1.5 * card.height;
+    if (isNear && !isInWay(apart, at)) placed[at] = apart;
+    else if (after.every((each, number) => collisionsOf(each, number).every(isSmall))) return after;
+  }
+  return placed;
+}
+
+const areaOf = ({ width, height }: Rectangle) => width * height;
+
+/** What a card covers, also with the frame that grows around it. */
+const areasOf = (card: AlignedCard): Rectangle[] => (card.frame ? [card, boundsOf([card.frame, card])] : [card]);
+
+/** Whether more of it is covered, or it was not even near. */
+function isNewlyCovered(other: Rectangle, before: Rectangle, after: Rectangle): boolean {
+  const earlier = overlapOf(before, other);
+  const isGround = areaOf(other) > areaOf(before) && 2 * earlier > areaOf(before);
+  const wasNear = overlapOf(grownBy(leastGap, before), other) > 0;
+  return !isGround && (overlapOf(after, other) > earlier || !wasNear);
+}
+
+interface Collision {
+  area: Rectangle;
+  other: Rectangle;
+}
+
+const isSmall = ({ area, other }: Collision) =>
+  overlapOf(area, other) <= smallPart * Math.min(areaOf(area), areaOf(other));
+
+const directions = [layoutAxes.horizontal, layoutAxes.vertical].flatMap((axes) => [
+  { axes, isForwards: true },
+  { axes, isForwards: false },
+]);
+
+/** All cards as far aside as they must, if that is not far. */
+function shiftedAside(
+  cards: readonly AlignedCard[],
+  { axes: { along, length }, isForwards }: (typeof directions)[number],
+  collisionsOf: (card: AlignedCard, at: number) => readonly Collision[],
+): { cards: AlignedCard[]; way: number } | undefined {
+  const farthest = boundsOf(cards)[length] * farthestAside;
+  const endOf = (card: Rectangle) => card[along] + card[length];
+  const wayOff = ({ area, other }: Collision) =>
+    Math.ceil(leastGap + (isForwards ? endOf(other) - area[along] : endOf(area) - other[along]));
+  let way = 0;
+  while (way <= farthest) {
+    const placed = cards.map((card) => ({ ...card, [along]: card[along] + (isForwards ? way : -way) }));
+    const collisions = placed.flatMap(collisionsOf);
+    if (collisions.length === 0) return placed.every(isWithinVevavi) ? { cards: placed, way } : undefined;
+    way += Math.max(...collisions.map(wayOff));
+  }
+  return undefined;
+}
+
+/** Leaves cards where they stood that would be in the way, and then those that would come upon these. */
+function withSomeLeft(
+  before: readonly AlignedCard[],
+  after: readonly AlignedCard[],
+  isInWay: (card: AlignedCard, at: number) => boolean,
+): { placed: AlignedCard[]; left: number[] } {
+  const placed = [...after];
+  const left = after.flatMap((card, at) => (isInWay(card, at) ? at : []));
+  // The list grows while it is walked.
+  for (const at of left) {
+    const stays = before[at]!;
+    placed[at] = stays;
+    for (const [number, card] of after.entries()) {
+      const isCovering = overlapOf(card, stays) > overlapOf(before[number]!, stays);
+      if (isCovering && !left.includes(number)) left.push(number);
+    }
+  }
+  return { placed, left };
+}
