@@ -190,7 +190,7 @@ function createNode(
 ): string {
   const { sessionId: sessionOrVevaviId, kind, title, sourceNodeIds = [], position } = command;
   if (command.draft) {
-    const { requestedKind, draftGeneration, draftImageTransform, draftApiTool } = command;
+    const { requestedKind, draftGeneration, draftImageTransform, draftApiTool, draftShape } = command;
     return vevaviNodeCreations.addDraft({
       sessionOrVevaviId,
       sourceNodeIds,
@@ -201,6 +201,7 @@ function createNode(
       ...(draftGeneration && { generation: draftGeneration }),
       ...(draftImageTransform && { imageTransform: draftImageTransform }),
       ...(draftApiTool && { apiTool: draftApiTool }),
+      ...(draftShape && { shape: draftShape }),
     });
   }
   const data = instructionData(command, workspaceCopy);

@@ -1,4 +1,11 @@
-import { draftApiTool, draftImageTransform, draftPromptLength, generationFields, generationSpec } from './card-data.js';
+import {
+  draftApiTool,
+  draftImageTransform,
+  draftPromptLength,
+  draftShape,
+  generationFields,
+  generationSpec,
+} from './card-data.js';
 import { commandLimits } from './command-limits.js';
 import { fromHost, fromPage, pass, refuse, shownSession } from './describe-command.js';
 import { isImageGenerationBrief } from './image-generation-brief.js';
@@ -81,6 +88,7 @@ export const canvasCommands = {
         sourceNodeIds: optional(sourceNodeIds),
         generation: optional(isImageGenerationBrief),
         draftApiTool: optional(draftApiTool),
+        draftShape: optional(draftShape),
       },
       ({ title, draft }) => draft === true || words(120)(title),
     ),

@@ -73,6 +73,9 @@ export const draftImageTransform = record({
 });
 export const draftApiTool = exactRecord({ kind: oneOf('remove-background', 'expand-image'), sourceVersionId: id() });
 
+/** Width and height of the picture that a tool makes. Its card has that shape from the beginning. */
+export const draftShape = exactRecord({ width: wholeNumber(1), height: wholeNumber(1) });
+
 export const draftPromptLength = 12_000;
 /** What a draft keeps for making its content. */
 export const draftMembers = {
@@ -81,6 +84,7 @@ export const draftMembers = {
   generation: { test: leftToService(generationSpec, isReadableGeneration), reach: 'anywhere' },
   imageTransform: { test: leftToService(draftImageTransform, anyRecord), reach: 'here' },
   apiTool: { test: leftToService(draftApiTool, anyRecord), reach: 'here' },
+  shape: { test: leftToService(draftShape, anyRecord), reach: 'here' },
 } as const satisfies Record<string, CardMember>;
 export type VevaviNodeDraft = ValuesIn<typeof draftMembers>;
 

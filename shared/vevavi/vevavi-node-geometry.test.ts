@@ -3,6 +3,7 @@ import type { ArtifactItem } from '../contracts/assets.js';
 import type { VevaviNode } from '../contracts/vevavi.js';
 import {
   DRAFT_NODE_CARD_SIZE,
+  draftCardSize,
   importedAssetNodePositions,
   normalizeVevaviNodeResize,
   preserveVevaviNodeAspectSize,
@@ -90,6 +91,15 @@ describe('a card that shows assets', () => {
 
   it('is as large as a draft only with its frame', () => {
     expect(DRAFT_NODE_CARD_SIZE).toBe(151);
+  });
+
+  it('has its size as a draft already where a tool makes it', () => {
+    const shape = { width: 2_400, height: 1_200 };
+    const { cardWidth, cardHeight } = vevaviAssetGridGeometry([{ id: 'result', ...shape }])!;
+    expect(draftCardSize({ shape })).toEqual({ width: cardWidth, height: cardHeight });
+    const keyOf = (draft: VevaviNode['data']['draft']) =>
+      vevaviNodeGeometryKey({ kind: 'instruction', data: { title: '', draft } });
+    expect(new Set([{}, { shape }, { shape: { width: 1, height: 1 } }].map(keyOf)).size).toBe(3);
   });
 });
 

@@ -57,6 +57,14 @@ const widestAspectRatio = 9 / 5;
 /** Side of the square card of a draft, which keeps the frame that a card with a single asset does without. */
 export const DRAFT_NODE_CARD_SIZE = Math.ceil(gridFrame + Math.sqrt(SINGLE_ASSET_VISUAL_AREA));
 
+/** The draft of a tool has the shape of its result, and is a square otherwise. */
+export function draftCardSize({ shape }: VevaviNodeDraft): Size {
+  const result = shape && vevaviAssetGridGeometry([{ id: '', ...shape }]);
+  return result
+    ? { width: result.cardWidth, height: result.cardHeight }
+    : { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
+}
+
 export const IMPORTED_ASSET_NODE_GAP = 44;
 
 /** A few in each row, and more where there are very many: a single row or column would show all of them too small to read. */
@@ -253,7 +261,10 @@ export function vevaviNodeGeometryKey(node: Pick<VevaviNode, 'kind' | 'data'>): 
 
 function geometrySignature({ kind, data }: Pick<VevaviNode, 'kind' | 'data'>): unknown[] {
   const draft = data.draft as VevaviNodeDraft | undefined;
-  if (draft) return ['draft-node', DRAFT_NODE_CARD_SIZE, draft.requestedKind ?? 'auto'];
+  if (draft) {
+    const { width, height } = draftCardSize(draft);
+    return ['draft-node', width, draft.requestedKind ?? 'auto', ...(draft.shape ? [height] : [])];
+  }
   if (kind === 'group') {
     return [kind, Boolean(data.collapsed), Number(data.width ?? 0), Number(data.height ?? 0), data.title];
   }

@@ -1,6 +1,7 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ModelOption, OpenOrder } from '../../../shared/contracts/application.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { Size } from '../../../shared/contracts/foundation.js';
 import type { ImageTransform } from '../../../shared/contracts/image-transform.js';
 import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
 import type { DraftImageTransform, VevaviNode } from '../../../shared/contracts/vevavi.js';
@@ -95,7 +96,8 @@ export interface ImageTransformBarInput extends ToolBarInput {
   sourceItem: ArtifactItem;
   transform: DraftImageTransform;
   run?: AgentRun;
-  onGenerate(request: ImageTransformRequest): Promise<boolean>;
+  /** `size` is that of the new picture, or of its first piece. */
+  onGenerate(request: ImageTransformRequest, size: Size): Promise<boolean>;
 }
 
 export interface PaidImageInput extends PaidBarInput, ToolBarInput {

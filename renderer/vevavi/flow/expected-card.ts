@@ -1,6 +1,6 @@
 import { Position } from '@xyflow/react';
 import type { Size } from '../../../shared/contracts/foundation.js';
-import { DRAFT_NODE_CARD_SIZE, vevaviAssetGridGeometry } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { draftCardSize, vevaviAssetGridGeometry } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import { vevaviHandleIds } from '../node/node-handles.js';
 import { nodePresentation } from '../node/node-presentation.js';
@@ -12,7 +12,7 @@ const writtenCardSize: Size = { width: 220, height: 112 };
 function expectedCardSize({ width, height, data }: ProjectedNode, lastSize?: Size): Size {
   if (width !== undefined && height !== undefined) return { width, height };
   if (lastSize) return lastSize;
-  if (data.draft) return { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
+  if (data.draft) return draftCardSize(data.draft);
   const grid =
     nodePresentation(data.kind, data.items) === 'assets' ? vevaviAssetGridGeometry(data.items ?? []) : undefined;
   return grid ? { width: grid.cardWidth, height: grid.cardHeight } : writtenCardSize;

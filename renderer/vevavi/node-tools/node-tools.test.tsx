@@ -183,6 +183,7 @@ test('what was entered stays when the bar was away, and goes out once', async ()
   await user.press('Create version');
   expect(onGenerate).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ crop: { left: 0, top: 0, width: 400, height: 600 } }),
+    { width: 400, height: 600 },
   );
 });
 

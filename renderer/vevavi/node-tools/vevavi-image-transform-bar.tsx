@@ -58,7 +58,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
           </button>
         }
         onSubmit={() => {
-          if (!plan.problem) void send(async () => (await onGenerate(plan.request)) && forget());
+          if (!plan.problem) void send(async () => (await onGenerate(plan.request, plan.size)) && forget());
         }}
         onDismiss={onCancel}
       >

@@ -11,6 +11,7 @@ import {
 } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import {
+  draftCardSize,
   normalizeVevaviNodeResize,
   vevaviNodeResizeBounds,
   vevaviSingleAssetResizeBounds,
@@ -80,15 +81,14 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
     data.fitsWords && 'fits-words',
     data.work && data.work !== 'waiting' && 'is-agent-running',
   ];
-  const assetSize: CSSProperties | undefined =
-    assets && !userSized ? { width: geometry?.cardWidth, height: geometry?.cardHeight } : undefined;
+  const ownSize: CSSProperties | undefined = data.draft?.shape
+    ? draftCardSize(data.draft)
+    : assets && !userSized
+      ? { width: geometry?.cardWidth, height: geometry?.cardHeight }
+      : undefined;
   return (
     <>
-      <article
-        className={classes.filter(Boolean).join(' ')}
-        style={assetSize}
-        data-drop={t('vevavi.group.moveOutside')}
-      >
+      <article className={classes.filter(Boolean).join(' ')} style={ownSize} data-drop={t('vevavi.group.moveOutside')}>
         <CreativeNodeBody
           nodeId={id}
           data={data}

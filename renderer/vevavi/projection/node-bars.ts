@@ -1,6 +1,7 @@
 import { resolveTovinAgentModel } from '../../../shared/agents/tovin-models.js';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, AppSnapshot } from '../../../shared/contracts/application.js';
+import type { Size } from '../../../shared/contracts/foundation.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { withoutGenerationSettings } from '../../agent/references/node-work.js';
 import type {
@@ -162,8 +163,8 @@ interface ShownTool
   picture: NonNullable<ReturnType<typeof pictureForTool>>;
   isMask(node: VevaviNode): boolean;
   onMaskChange: RemoveBackgroundBarInput['onMaskChange'];
-  /** Has the work done for the card that is to get the new picture. */
-  forCard(work: (draftId: string) => Promise<boolean>): Promise<boolean>;
+  /** Has the work done for the card that is to get the new picture, which has this shape. */
+  forCard(shape: Size | undefined, work: (draftId: string) => Promise<boolean>): Promise<boolean>;
 }
 
 function openedTool({ context, node }: Card, openTool: OpenTool): ShownTool | undefined {
@@ -181,7 +182,7 @@ function openedTool({ context, node }: Card, openTool: OpenTool): ShownTool | un
       onCancel: close,
       isMask: ({ id }) => id === maskNodeId,
       onMaskChange: (_previous, nodeId) => context.view.update({ openTool: { ...openTool, maskNodeId: nodeId } }),
-      forCard: (work) => startNodeTool(context, openTool, work),
+      forCard: (shape, work) => startNodeTool(context, openTool, shape, work),
     }
   );
 }
@@ -207,7 +208,7 @@ function toolOfDraft(card: Card): ShownTool | undefined {
       onCancel: () => void cancelNodeTool(context, { draft: node, source: picture.sourceNode }),
       isMask: (each) => sources.includes(each),
       onMaskChange: (previousNodeId, nodeId) => void changeMask(context, node.id, { previousNodeId, nodeId }),
-      forCard: (work) => work(node.id),
+      forCard: (_shape, work) => work(node.id),
     }
   );
 }
@@ -221,7 +222,8 @@ function toolBar({ context, scene, node, callbacks }: Card, shown: ShownTool | u
       imageTransformDraft: {
         ...bar,
         transform: { mode: tool, sourceVersionId },
-        onGenerate: (request) => forCard((draftId) => runImageTransform(context, draftId, picture, request)),
+        onGenerate: (request, size) =>
+          forCard(shapeOf(size), (draftId) => runImageTransform(context, draftId, picture, request)),
       },
     };
   }
@@ -229,7 +231,9 @@ function toolBar({ context, scene, node, callbacks }: Card, shown: ShownTool | u
   const paid = { ...bar, isOtherPicture, balance: scene.balance };
   if (tool === 'expand-image') {
     const onGenerate = (request: ExpandImageRequest) =>
-      forCard((draftId) => orderPicture(context, draftId, { type: 'vevavi.directExpandImage', ...request }));
+      forCard(shapeOf(request), (draftId) =>
+        orderPicture(context, draftId, { type: 'vevavi.directExpandImage', ...request }),
+      );
     return { expandImageDraft: { ...paid, onGenerate } };
   }
   const maskCandidates = scene.nodes.filter((each) => each !== node && each !== picture.sourceNode && canMask(each));
@@ -240,10 +244,15 @@ function toolBar({ context, scene, node, callbacks }: Card, shown: ShownTool | u
       maskCandidates,
       onMaskChange,
       onGenerate: (request) =>
-        forCard((draftId) => orderPicture(context, draftId, { type: 'vevavi.directRemoveBackground', ...request })),
+        forCard(shapeOf(picture.sourceItem), (draftId) =>
+          orderPicture(context, draftId, { type: 'vevavi.directRemoveBackground', ...request }),
+        ),
     },
   };
 }
+
+const shapeOf = ({ width, height }: Partial<Size>): Size | undefined =>
+  width && height ? { width, height } : undefined;
 
 const canMask = ({ data }: VevaviNode): boolean =>
   data.items?.some(({ kind, assetRef }) => kind === 'image' && assetRef?.versionId) ?? false;

@@ -1,3 +1,4 @@
+import type { Size } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext } from '../../agent/references/node-work.js';
@@ -44,6 +45,7 @@ export const openToolKey = ({ tool, nodeId }: OpenTool) => `${tool} ${nodeId}`;
 export async function startNodeTool(
   context: VevaviContext,
   openTool: OpenTool,
+  draftShape: Size | undefined,
   work: (draftId: string) => Promise<boolean>,
 ): Promise<boolean> {
   const { conversation, view, invoke, t } = context;
@@ -56,6 +58,7 @@ export async function startNodeTool(
     title: t(nodeToolTitles[tool]),
     draft: true,
     requestedKind: 'image',
+    draftShape,
     sourceNodeIds: [nodeId, ...(maskNodeId ? [maskNodeId] : [])],
     ...(isPaidTool(tool)
       ? { draftApiTool: { kind: tool, sourceVersionId } }

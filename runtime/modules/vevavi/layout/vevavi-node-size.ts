@@ -1,7 +1,7 @@
 import type { Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import {
-  DRAFT_NODE_CARD_SIZE,
+  draftCardSize,
   normalizeVevaviNodeResize,
   shapedVevaviNodeSize,
   vevaviAssetGridGeometry,
@@ -64,7 +64,7 @@ export function estimateVevaviNodeSize({ kind, data }: Pick<VevaviNodeContent, '
 }
 
 function estimatedSize(kind: VevaviNodeKind, data: VevaviNodeData): Size {
-  if (data.draft) return { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
+  if (data.draft) return draftCardSize(data.draft);
   const chosenWidth = chosenLength(data.width);
   const chosenHeight = chosenLength(data.height);
   const { minWidth, minHeight } = vevaviNodeResizeBounds({ kind, data });
