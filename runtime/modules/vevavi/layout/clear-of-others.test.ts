@@ -74,7 +74,7 @@ it.each<{ name: string; before: Place[]; after: Place[]; others: Rectangle[]; ex
     ],
   },
   {
-    name: 'puts a card on free ground close by where its row is full',
+    name: 'begins a new row with the card for which its row has no room',
     before: [
       [0, 0],
       [60, 10],
@@ -86,7 +86,7 @@ it.each<{ name: string; before: Place[]; after: Place[]; others: Rectangle[]; ex
     others: [sized(190, 0), sized(-170, 0)],
     expected: [
       [0, 0],
-      [60, 124],
+      [0, 132],
     ],
   },
   {

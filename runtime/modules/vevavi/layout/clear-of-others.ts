@@ -1,5 +1,6 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
+import { roomForNames } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, grownBy, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
@@ -51,17 +52,31 @@ export function clearOfOthers(
   if (aside) return aside.cards;
 
   const { placed, left } = withSomeLeft(before, after, isInWay);
-  for (const at of left) {
+  // The last one is that for which the others were to make room.
+  for (const at of left.toReversed()) {
     const card = placed[at]!;
     const rest = placed.filter((other) => other !== card);
     if (!rest.some((other) => overlapOf(card, other) > 0)) continue;
-    const occupied = new RectangleGrid([...others, ...rest], placementGap);
-    const apart = { ...card, ...nearestFreePosition(card, card, occupied, placementGap) };
-    const isNear = Math.abs(apart.x - card.x) <= 1.5 * card.width && Math.abs(apart.y - card.y) <= 1.5 * card.height;
-    if (isNear && !isInWay(apart, at)) placed[at] = apart;
+    const apart = placesApart(card, rest, others).find((place) => !isInWay(place, at));
+    if (apart) placed[at] = apart;
     else if (after.every((each, number) => collisionsOf(each, number).every(isSmall))) return after;
   }
   return placed;
+}
+
+/** Free ground close by, among the other aligned cards, or else a new row below them. */
+function placesApart(
+  card: AlignedCard,
+  rest: readonly AlignedCard[],
+  others: readonly StayingCard[],
+): readonly AlignedCard[] {
+  const block = boundsOf(rest);
+  const occupied = new RectangleGrid([...others, ...rest], placementGap);
+  const near = nearestFreePosition(card, card, occupied, placementGap);
+  const isAmongThem = boundsOf([block, { ...card, ...near }]).height === block.height && near.x >= block.x;
+  const isNear = isAmongThem && Math.abs(near.x - card.x) <= 1.5 * card.width;
+  const below = { x: block.x, y: block.y + block.height + roomForNames };
+  return (isNear ? [near, below] : [below]).map((place) => ({ ...card, ...place }));
 }
 
 const areaOf = ({ width, height }: Rectangle) => width * height;

@@ -8,7 +8,7 @@ import { type LayoutAxes, layoutAxes, type VevaviCard } from './vevavi-layout-co
 const { horizontal, vertical } = layoutAxes;
 const crossOf = (axes: LayoutAxes) => (axes === horizontal ? vertical : horizontal);
 /** Names stand above cards, and are larger there when one looks from afar. */
-const roomForNames = 32;
+export const roomForNames = 32;
 const gapForWant = (axes: LayoutAxes) => (axes === vertical ? roomForNames : placementGap);
 /** The names of texts and groups do not stand above them. */
 export interface LinedCard extends VevaviCard {
