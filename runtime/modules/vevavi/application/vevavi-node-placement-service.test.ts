@@ -133,6 +133,14 @@ it.each<[string, { cards: [number, number][]; view: Rectangle; hand?: Point }, P
     { x: 0, y: 428 },
   ],
   [
+    'at the nearer end of cards that fill the view',
+    {
+      cards: Array.from({ length: 60 }, (_, at) => [(at % 20) * 284, Math.trunc(at / 20) * 148]),
+      view: rectangle(500, 0, 600, 300),
+    },
+    { x: 500, y: 508 },
+  ],
+  [
     'in sight where the user sees nothing else',
     { cards: [[0, 0]], view: rectangle(-2_000, 0, 1_000, 500) },
     { x: -2_000, y: 0 },

@@ -30,7 +30,7 @@ export function placeForBoard(canvas: CanvasInSight, board: Size): Point {
   const seenOf = (place: Point) => overlapOf({ ...board, ...place }, view);
   const places =
     sides.length > 0
-      ? sides.sort((one, other) => seenOf(other) - seenOf(one))
+      ? sides.sort((one, other) => seenOf(other) - seenOf(one) || wayFrom(view, one) - wayFrom(view, other))
       : [parts.length > 0 ? beginOf(view) : firstPlace];
   const takenBy = (others: readonly Rectangle[]) => [
     ...others.map((other) => grownBy(boardGap - usualGap, other)),
@@ -47,6 +47,10 @@ export function placeForBoard(canvas: CanvasInSight, board: Size): Point {
 }
 
 const beginOf = ({ x, y }: Rectangle): Point => ({ x: Math.ceil(x), y: Math.ceil(y) });
+
+/** How far the place is to the right of the view, or below. */
+const wayFrom = ({ x, y, width, height }: Rectangle, place: Point): number =>
+  Math.hypot(Math.max(0, place.x - x - width), Math.max(0, place.y - y - height));
 
 /** The places to the right and below, which begin where the user sees them. */
 function sidesInSight({ x, y, width, height }: Rectangle, view: Rectangle): Point[] {
