@@ -2,8 +2,8 @@ import type { Point } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
+import { besideOthers, type StayingCard } from '../layout/beside-others.js';
 import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
-import { clearOfOthers, type StayingCard } from '../layout/clear-of-others.js';
 import { neededMoves } from '../layout/needed-moves.js';
 import { picturesAsBlocks } from '../layout/pictures-as-blocks.js';
 import { boundsOf } from '../layout/rectangles.js';
@@ -58,24 +58,27 @@ export class VevaviQuickAlignService {
     // Groups without members are no blocks.
     const laidOut = blocks.nodes.filter(({ kind }) => kind !== 'group');
     const groupIds = new Set(nodes.filter(({ kind }) => kind === 'group').map(({ id }) => id));
-    const { positions, ...layout } = tidyInPlace(
-      { nodes: laidOut, edges: blocks.edges, options, measuredSizes },
-      {
-        isAll: others.length === 0 && entered.length === 0,
-        groupIds,
-        room: entered.length === 1 ? roomAmong(entered[0]!, laidOut) : undefined,
-      },
-    );
-    const inLine = new Map(positions.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
+    const room = entered.length === 1 ? roomAmong(entered[0]!, laidOut) : undefined;
+    const isAll = others.length === 0 && entered.length === 0;
+    const inLine = (laid: readonly VevaviNode[]) =>
+      tidyInPlace({ nodes: laid, edges: blocks.edges, options, measuredSizes }, { isAll, groupIds, room });
+    const { positions, ...layout } = inLine(laidOut);
     const frames = new Map(entered.map((group) => [group.id, frameOf(group)]));
-    const before = laidOut.map((node) => ({
-      ...vevaviCard(node, measuredSizes),
-      frame: frames.get(node.groupId ?? ''),
-    }));
-    const placed = clearOfOthers(
-      before,
-      before.map((card) => ({ ...card, ...inLine.get(card.nodeId) })),
+    const cardsAt = (moves: readonly VevaviNodeMove[]) => {
+      const places = new Map(moves.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
+      return laidOut.map((node) => ({
+        ...vevaviCard(node, measuredSizes),
+        ...places.get(node.id),
+        frame: frames.get(node.groupId ?? ''),
+      }));
+    };
+    const placed = besideOthers(
+      { before: cardsAt([]), after: cardsAt(positions) },
       stayingCards(others, drawnSizes),
+      (cards) =>
+        cardsAt(
+          inLine(laidOut.map((node, at) => ({ ...node, position: { x: cards[at]!.x, y: cards[at]!.y } }))).positions,
+        ),
     );
     const places = new Map(placed.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
     const aligned = positions.map((position) => ({ ...position, ...places.get(position.nodeId) }));

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
-import { clearOfOthers } from './clear-of-others.js';
+import { besideOthers } from './beside-others.js';
 
 type Place = [x: number, y: number];
 const sized = (x: number, y: number, width = 150, height = 100): Rectangle => ({ x, y, width, height });
@@ -110,6 +110,6 @@ it.each<{ name: string; before: Place[]; after: Place[]; others: Rectangle[]; ex
   const cardsAt = (places: readonly Place[]) =>
     places.map(([x, y], at) => ({ nodeId: `${at}`, ...sized(x, y), frame }));
   const staying = others.map((other) => ({ ...other, isFrame: false }));
-  const placed = clearOfOthers(cardsAt(before), cardsAt(after), staying);
+  const placed = besideOthers({ before: cardsAt(before), after: cardsAt(after) }, staying, () => cardsAt(after));
   expect(placed.map(({ x, y }) => [x, y])).toEqual(expected);
 });

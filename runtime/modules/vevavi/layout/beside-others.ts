@@ -25,13 +25,26 @@ const smallPart = 1 / 4;
 
 /**
  * Keeps cards that were put in line off those that stay where they are: all go aside together by a little, or else some stay
- * where they stood. What lay beneath a card as its ground is not in its way.
+ * where they stood or begin a new row. What lay beneath a card as its ground is not in its way.
  */
-export function clearOfOthers(
+export function besideOthers(
+  { before, after }: Record<'before' | 'after', readonly AlignedCard[]>,
+  others: readonly StayingCard[],
+  inLine: (cards: readonly AlignedCard[]) => readonly AlignedCard[],
+): readonly AlignedCard[] {
+  const { placed, apart } = clearOfOthers(before, after, others);
+  if (!apart) return placed;
+  // Without the cards that have left their row, the others stand in line otherwise.
+  const again = clearOfOthers(apart, inLine(apart), others);
+  return again.apart ? placed : again.placed;
+}
+
+/** `apart` are the cards as they were, but for those that went apart from the others. */
+function clearOfOthers(
   before: readonly AlignedCard[],
   after: readonly AlignedCard[],
   others: readonly StayingCard[],
-): readonly AlignedCard[] {
+): { placed: readonly AlignedCard[]; apart?: readonly AlignedCard[] } {
   const grid = new RectangleGrid(others);
   const collisionsOf = (card: AlignedCard, at: number) => {
     const earlier = areasOf(before[at]!);
@@ -44,24 +57,27 @@ export function clearOfOthers(
     );
   };
   const isInWay = (card: AlignedCard, at: number) => collisionsOf(card, at).length > 0;
-  if (!after.some(isInWay)) return after;
+  if (!after.some(isInWay)) return { placed: after };
 
   const [aside] = directions
     .flatMap((direction) => shiftedAside(after, direction, collisionsOf) ?? [])
     .sort((one, other) => one.way - other.way);
-  if (aside) return aside.cards;
+  if (aside) return { placed: aside.cards };
 
   const { placed, left } = withSomeLeft(before, after, isInWay);
+  const apart = new Map<number, AlignedCard>();
   // The last one is that for which the others were to make room.
   for (const at of left.toReversed()) {
     const card = placed[at]!;
     const rest = placed.filter((other) => other !== card);
     if (!rest.some((other) => overlapOf(card, other) > 0)) continue;
-    const apart = placesApart(card, rest, others).find((place) => !isInWay(place, at));
-    if (apart) placed[at] = apart;
-    else if (after.every((each, number) => collisionsOf(each, number).every(isSmall))) return after;
+    const place = placesApart(card, rest, others).find((place) => !isInWay(place, at));
+    if (place) {
+      placed[at] = place;
+      apart.set(at, place);
+    } else if (after.every((each, number) => collisionsOf(each, number).every(isSmall))) return { placed: after };
   }
-  return placed;
+  return { placed, apart: apart.size > 0 ? before.map((card, at) => apart.get(at) ?? card) : undefined };
 }
 
 /** Free ground close by, among the other aligned cards, or else a new row below them. */
