@@ -141,6 +141,20 @@ it.each<[string, { cards: [number, number][]; view: Rectangle; hand?: Point }, P
     { x: 500, y: 508 },
   ],
   [
+    'where it begins in sight, if a little higher than the cards beside it',
+    {
+      cards: [
+        [0, 60],
+        [0, 400],
+        [284, 400],
+        [568, 400],
+        [852, 400],
+      ],
+      view: rectangle(0, 0, 700, 600),
+    },
+    { x: 351, y: 25 },
+  ],
+  [
     'in sight where the user sees nothing else',
     { cards: [[0, 0]], view: rectangle(-2_000, 0, 1_000, 500) },
     { x: -2_000, y: 0 },

@@ -40,10 +40,15 @@ export function placeForBoard(canvas: CanvasInSight, board: Size): Point {
   const free = places.find((place) => taken.isFree({ ...board, ...place }));
   if (free && seenOf(free) === board.width * board.height) return free;
 
-  const find = (visibleBounds: Rectangle, others: readonly Rectangle[]) =>
-    new RoomInSight({ visibleBounds, zoom }, takenBy(others)).find(places, board);
+  const find = (visibleBounds: Rectangle, others: readonly Rectangle[], wished = places) =>
+    new RoomInSight({ visibleBounds, zoom }, takenBy(others)).find(wished, board);
+  const whole = find(view, parts) ?? find(view, [...cards, ...groups]);
+  if (whole) return whole;
   const beyond = { ...view, width: 2 * view.width + board.width, height: 2 * view.height + board.height };
-  return find(view, parts) ?? find(view, [...cards, ...groups]) ?? free ?? find(beyond, parts) ?? behindAll;
+  const isSeen = (place: Point) => seenOf(place) > 0;
+  const seen = places.filter(isSeen);
+  const close = seen.length > 0 && !(free && isSeen(free)) ? find(beyond, parts, seen) : undefined;
+  return (close && isSeen(close) ? close : free) ?? find(beyond, parts) ?? behindAll;
 }
 
 const beginOf = ({ x, y }: Rectangle): Point => ({ x: Math.ceil(x), y: Math.ceil(y) });
