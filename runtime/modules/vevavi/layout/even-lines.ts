@@ -1,4 +1,5 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { isClearGap } from './close-parts.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
@@ -31,19 +32,35 @@ const mosaic: Order = { y: 'first', x: 'first' };
  * been laid it takes the one in which most cards stay. Where they show none, it makes rows, unless columns are much nearer.
  */
 export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards): LinedCard[] {
-  const found: { placed: LinedCard[]; moved: number; distance: number }[] = [];
-  for (const order of [rows, grid, columns, mosaic]) {
+  const found: { placed: LinedCard[]; moved: number; crookedness: number }[] = [];
+  for (const order of [grid, rows, columns, mosaic]) {
     const placed = inOrder(cards, order, closeness);
-    const ways = placed.map(({ x, y }, at) => Math.abs(x - cards[at]!.x) + Math.abs(y - cards[at]!.y));
-    const moved = ways.filter((way) => way > 0).length;
+    const moved = placed.filter(({ x, y }, at) => x !== cards[at]!.x || y !== cards[at]!.y).length;
     if (moved === 0) return placed;
-    found.push({ placed, moved, distance: ways.reduce((sum, way) => sum + way, 0) });
+    const across = (['x', 'y'] as const).filter((axis) => order[axis] === 'all');
+    found.push({ placed, moved, crookedness: sumOf(across.map((axis) => crookednessOf(cards, placed, axis))) });
   }
   const [calmest] = found.toSorted((one, other) => one.moved - other.moved);
   if (2 * calmest!.moved < cards.length) return calmest!.placed;
-  const [inRows, ...inColumns] = found.slice(0, 3);
-  const [nearest] = inColumns.sort((one, other) => one.distance - other.distance);
-  return (nearest!.distance < 0.4 * inRows!.distance ? nearest : inRows)!.placed;
+  const [inGrid, inRows, inColumns] = found;
+  if (inGrid!.crookedness <= mostCrooked * cards.length) return inGrid!.placed;
+  return (inColumns!.crookedness < 0.4 * inRows!.crookedness ? inColumns : inRows)!.placed;
+}
+
+/** How far cards of a grid lie from its lines, on average. */
+const mostCrooked = 16;
+
+const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
+
+/** How far cards had to go that stand in one line now, apart from what all of them went. */
+function crookednessOf(cards: readonly LinedCard[], placed: readonly LinedCard[], axis: 'x' | 'y'): number {
+  const ways = listsByKey(placed.map((card, at) => [card[axis], card[axis] - cards[at]![axis]]));
+  return sumOf(
+    [...ways.values()].map((line) => {
+      const middle = line.toSorted((one, other) => one - other)[Math.floor(line.length / 2)]!;
+      return sumOf(line.map((way) => Math.abs(way - middle)));
+    }),
+  );
 }
 
 /** Puts cards that stand one after the other, if only roughly, into one line. */

@@ -72,7 +72,7 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
   [
     'straightens rows, with the gap that people see there, from the upper left corner',
     [...row(0, { a: 0, c: 400 }), ['b', 190, 12], ['d', 14, 150], ['e', 195, 140]],
-    { b: [195, 0], c: [390, 0], d: [0, 140] },
+    { b: [190, 0], c: [380, 0], d: [0, 140], e: [190, 140] },
   ],
   [
     'straightens cards that are a little lower, and leaves the distance of those that are set apart',
@@ -113,7 +113,7 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     { c: [406, 153] },
   ],
   [
-    'makes a grid of rows with even gaps of pictures of several sizes',
+    'makes a grid of pictures of several sizes that roughly form one',
     [
       ['a', 0, 8, 155, 117],
       ['b', 204, 0, 117, 155],
@@ -122,7 +122,7 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
       ['e', 190, 215, 155, 117],
       ['f', 401, 207, 155, 117],
     ],
-    { a: [0, 0], c: [371, 0], d: [0, 199], e: [166, 199], f: [370, 199] },
+    { a: [0, 0], b: [181, 0], c: [362, 0], d: [0, 199], e: [181, 199], f: [362, 199] },
   ],
 ])('%s', (_, cards, expected) => expect(moves(cards)).toEqual(expected));
 
@@ -143,7 +143,7 @@ it('begins no row before the room in a group', () => {
     [38, 60],
     [212, 60],
     [386, 60],
-    [38, 192],
+    [212, 192],
   ]);
 });
 
