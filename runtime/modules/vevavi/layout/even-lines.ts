@@ -29,8 +29,8 @@ const mosaic: Order = { y: 'first', x: 'first' };
 
 /**
  * Straightens the lines that cards form already, and makes gaps that nearly agree even. Of the orders in which they may have
- * been laid it takes the one in which most cards stay. Where they show none, it makes a
- * grid if they roughly form one, and else rows, unless columns are much straighter.
+ * been laid it takes the one in which most cards stay. Where they show none, it makes a grid if
+ * they roughly form one, and else rows, unless columns are much straighter.
  */
 export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards): LinedCard[] {
   const found: { placed: LinedCard[]; moved: number; crookedness: number }[] = [];
