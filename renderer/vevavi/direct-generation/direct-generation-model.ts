@@ -1,3 +1,4 @@
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { VevaviNode, VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { legacyManagedAssetStatusDescriptions } from '../../../shared/copy/legacy-workspace-copy.js';
 import { supportedLocales } from '../../../shared/copy/locale.js';
@@ -13,6 +14,7 @@ import { directVideoModels } from '../../../shared/generation/direct-video-model
 import { draftParameters, parameterFor, usualModel } from '../../../shared/generation/draft-settings.js';
 import { generationModel } from '../../../shared/generation/generation-interaction-fields.js';
 import { referencesNamedIn } from '../../../shared/generation/prompt-references.js';
+import { plainWords, writtenLines } from '../../../shared/vevavi/written-lines.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { closestAspectRatio } from '../rules/closest-aspect-ratio.js';
 import { currentRevision, nodeContentKind, nodeDraft, textOfCard } from '../rules/node-content.js';
@@ -80,9 +82,17 @@ export function promptToBegin(node: VevaviNode, references: readonly VevaviNode[
   );
   const texts = references.filter(isTextCard);
   if (own || !nodeDraft(node) || texts.length !== 1) return own;
-  const words = textOfCard(texts[0]!).trim();
-  return words.length <= mostLettersOfWords ? words : '';
+  const words = wordsOfCard(texts[0]!);
+  if (words.length > mostLettersOfWords) return '';
+  // What the user adds to several lines is one more.
+  return words.includes('\n') ? `${words}\n` : words;
 }
+
+/** The text as it is read, without the marks of Markdown. */
+export const wordsOfCard = (node: VevaviNode): string =>
+  writtenLines(textOfCard(node).trim(), commandLimits.cardText)
+    .map(({ words }) => plainWords(words))
+    .join('\n');
 
 /** The prompt as it was written, or, where the cards that it names are no longer there, as it was sent. */
 function promptOfRecipe(recipe: RevisionRecipe, referenceIds: readonly string[]): string | undefined {

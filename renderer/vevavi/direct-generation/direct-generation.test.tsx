@@ -57,6 +57,7 @@ test('a picture that is to come from a text begins with the words of that', () =
   const draft = (prompt?: string) => card('new', { draft: { requestedKind: 'image', prompt } });
   const lemons = text('Three pounds of lemons');
   expect(promptToBegin(draft(), [lemons, card('photo')])).toBe('Three pounds of lemons');
+  expect(promptToBegin(draft(), [text('**Shot 3**\n\n*Wide · 4 s*')])).toBe('Shot 3\nWide · 4 s\n');
   expect(promptToBegin(draft('Limes'), [lemons])).toBe('Limes');
   expect(promptToBegin(draft(), [lemons, text('Limes')])).toBe('');
   expect(promptToBegin(draft(), [text('Once '.repeat(400))])).toBe('');

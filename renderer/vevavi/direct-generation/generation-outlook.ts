@@ -11,8 +11,7 @@ import {
 import { promptForModel } from '../../../shared/generation/prompt-references.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { MessageValues } from '../../app/locale/translate.js';
-import { textOfCard } from '../rules/node-content.js';
-import { isTextCard } from './direct-generation-model.js';
+import { isTextCard, wordsOfCard } from './direct-generation-model.js';
 
 interface GenerationOrder {
   model: DirectModel;
@@ -62,7 +61,7 @@ function leftOutReferences(written: string, references: readonly VevaviNode[], m
     return { kind, count: referenced - media.filter(({ flag }) => flag === `--${kind}`).length };
   });
   const isSaid = (words: string) => words !== '' && written.includes(words);
-  const unsaid = references.filter((node) => isTextCard(node) && !isSaid(textOfCard(node).trim()));
+  const unsaid = references.filter((node) => isTextCard(node) && !isSaid(wordsOfCard(node)));
   const texts = { kind: 'text' as const, count: unsaid.length };
   return [...mediaLeftOut, texts].find(({ count }) => count > 0);
 }
