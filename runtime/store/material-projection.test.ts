@@ -3,8 +3,12 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
+import type { Rectangle } from '../../shared/contracts/foundation.js';
+import { importedAssetNodePositions } from '../../shared/vevavi/vevavi-node-geometry.js';
 import { overlapOf } from '../modules/vevavi/layout/rectangles.js';
 import { openWiredServices } from './wired-services-fixture.js';
+
+const picture = { width: 3, height: 2 };
 
 /** A project whose library has pictures, and a canvas without cards. */
 async function openLibrary() {
@@ -13,7 +17,7 @@ async function openLibrary() {
   const add = async (name: string) => {
     const localPath = join(folder, name);
     writeFileSync(localPath, name);
-    const asset = { id: name, name, kind: 'image' as const, localPath, size: name.length, width: 3, height: 2 };
+    const asset = { id: name, name, kind: 'image' as const, localPath, size: name.length, ...picture };
     const imported = { ...asset, contentHash: sha256Hex(name) };
     const [ref] = await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [imported]);
     rmSync(localPath);
@@ -42,7 +46,9 @@ it('places a material with its file, once, and one undo takes it back', async ()
   const placed = await project.projectVersion(sessionId, versionId, { x: 70, y: 90 });
   expect(placed).toMatchObject({ created: true, verificationStatus: 'unverified' });
   const [card] = cards();
-  expect(card).toMatchObject({ id: placed.nodeId, kind: 'artifact', position: { x: 70, y: 90 } });
+  // Where a file lies that is dropped there.
+  const [{ x, y }] = importedAssetNodePositions([{ id: '', ...picture }], { x: 70, y: 90 }, 'center') as [Rectangle];
+  expect(card).toMatchObject({ id: placed.nodeId, kind: 'artifact', position: { x, y } });
   expect(card!.data).toMatchObject({ title: 'cat.png', items: [{ assetRef: { versionId }, width: 3, height: 2 }] });
   expect(readFileSync(join(vevaviRoot, card!.file!.vevaviRelativePath), 'utf8')).toBe('cat.png');
   expect([deltas.length, usage()]).toEqual([1, [1]]);
@@ -66,15 +72,13 @@ it('places several in one change, a little below one another, or none of them', 
   const { services, vevaviId, sessionId, add, project, cards, deltas } = await openLibrary();
   const ids = [await add('a.png'), await add('b.png'), await add('c.png')];
   await project.projectVersion(sessionId, ids[1]!, { x: 1_000, y: 0 });
+  const positionBefore = cards()[0]!.position;
   deltas.length = 0;
   const placed = await project.projectVersions(sessionId, ids, { x: 100, y: 200 });
   expect(placed.map(({ created }) => created)).toEqual([true, false, true]);
-  const positions = () => placed.map(({ nodeId }) => cards().find(({ id }) => id === nodeId)?.position);
-  expect(positions()).toEqual([
-    { x: 100, y: 200 },
-    { x: 1_000, y: 0 },
-    { x: 156, y: 256 },
-  ]);
+  const [first, known, last] = placed.map(({ nodeId }) => cards().find(({ id }) => id === nodeId)!.position);
+  expect(known).toEqual(positionBefore);
+  expect(last).toEqual({ x: first!.x + 56, y: first!.y + 56 });
   expect(deltas).toHaveLength(1);
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(cards()).toHaveLength(1);

@@ -16,7 +16,7 @@ import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { isTextCard } from '../layout/canvas-in-sight.js';
 import { assetArrangements } from '../layout/places-at-hand.js';
-import { middleOf } from '../layout/rectangles.js';
+import { middleOf, movedAround } from '../layout/rectangles.js';
 import { estimateVevaviNodeSize, resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -326,7 +326,10 @@ export class VevaviNodeCreationService {
       estimateVevaviNodeSize({ kind: 'artifact', data: materialNodeData(item, host) }),
     );
     const placed = materials.flatMap(({ position }, index) => (position ? { ...position, ...sizes[index]! } : []));
-    if (placed.length === materials.length) return host.vevaviPlacesAtHand(vevaviId, [placed], materials[0]!.position);
+    const { position: hand } = materials[0]!;
+    if (hand && placed.length === materials.length) {
+      return host.vevaviPlacesAtHand(vevaviId, [movedAround(hand, placed)], hand);
+    }
     if (materials[0]!.isByUser) {
       const arrangements = assetArrangements(materials.map(({ item }) => item));
       return host.nextVevaviPlacesTogether(vevaviId, arrangements, materials[0]!.sourceNodeIds);

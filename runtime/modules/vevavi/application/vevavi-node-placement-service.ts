@@ -27,7 +27,7 @@ import {
   resultsInRow,
   sidesOf,
 } from '../layout/places-in-order.js';
-import { boundsOf, grownBy, middleOf, movedTo, overlapOf } from '../layout/rectangles.js';
+import { boundsOf, grownBy, middleOf, movedAround, movedTo, overlapOf } from '../layout/rectangles.js';
 import { resultsBesideFirst } from '../layout/results-beside-first.js';
 import { positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
 import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
@@ -199,8 +199,7 @@ export class VevaviNodePlacementService {
       ...canvas.cards.filter(({ id, groupId = '' }) => copied.has(id) && !copied.has(groupId)),
     ];
     if (hand && !originals.some((original) => lies(hand, original))) {
-      const atHand = movedTo({ x: hand.x - block.width / 2, y: hand.y - block.height / 2 }, cards);
-      const [first] = this.atHand(sessionOrVevaviId, [atHand], { hand, isGroup });
+      const [first] = this.atHand(sessionOrVevaviId, [movedAround(hand, cards)], { hand, isGroup });
       return { x: first!.x - cards[0]!.x, y: first!.y - cards[0]!.y, hand };
     }
     const card = { width: block.width, height: block.height, isByUser: !isForMessage };

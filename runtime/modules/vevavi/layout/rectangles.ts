@@ -28,3 +28,8 @@ export function movedTo(place: Point, cards: readonly Rectangle[]): Rectangle[] 
   const block = boundsOf(cards);
   return cards.map((card) => ({ ...card, x: card.x - block.x + place.x, y: card.y - block.y + place.y }));
 }
+
+export function movedAround(middle: Point, cards: readonly Rectangle[]): Rectangle[] {
+  const { width, height } = boundsOf(cards);
+  return movedTo({ x: middle.x - width / 2, y: middle.y - height / 2 }, cards);
+}
