@@ -115,13 +115,16 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
   const lines: LinedCard[][] = [];
   const lineOf = new Map<LinedCard, number>();
   for (const card of inTurn) {
-    const isLevel = (other: LinedCard) =>
-      level === 'single' || card[along] - other[along] <= closeness.levelWithin(Math.min(card[length], other[length]));
     const inWay = before.get(card) ?? [];
+    // Where cards follow what stands before them, only those stay level that are so already.
+    const mayBeNear = level !== 'first' || inWay.length === 0;
+    const isLevel = (other: LinedCard) =>
+      level === 'single' ||
+      areEven(card[along], other[along]) ||
+      (mayBeNear && card[along] - other[along] <= closeness.levelWithin(Math.min(card[length], other[length])));
     // A line stands behind all that is in the way of its cards.
     const earliest = Math.max(-1, ...inWay.map((other) => lineOf.get(other)!)) + 1;
-    const mayJoin = level !== 'first' || inWay.length === 0;
-    const found = mayJoin ? lines.findIndex((line, at) => at >= earliest && line.every(isLevel)) : -1;
+    const found = lines.findIndex((line, at) => at >= earliest && line.every(isLevel));
     const at = found < 0 ? lines.length : found;
     lineOf.set(card, at);
     if (at === lines.length) lines.push([card]);

@@ -124,6 +124,50 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     ],
     { a: [0, 0], b: [181, 0], c: [362, 0], d: [0, 199], e: [181, 199], f: [362, 199] },
   ],
+  [
+    'keeps large photos in their column beside parts of several widths',
+    [
+      ['jumpers', -19, 32, 719, 292],
+      ['scarves', -19, 362, 748, 277],
+      ['wool', -167, 623, 780, 405],
+      ['sea', 774, 32, 291, 437],
+      ['window', 774, 507, 291, 437],
+      ['sea text', 1_089, 58, 220, 84],
+      ['window text', 1_089, 544, 220, 64],
+      ['window note', 1_089, 668, 116, 44],
+    ],
+    { wool: [-19, 677], 'sea text': [1_078, 32], 'window text': [1_078, 544], 'window note': [1_078, 646] },
+  ],
+  [
+    'makes a row of two new pictures under a mosaic',
+    [
+      ['hero', 35, 90, 220, 330],
+      ['a', 262, 90, 165, 110],
+      ['b', 262, 222, 165, 110],
+      ['c', 262, 354, 165, 110],
+      ['d', 433, 90, 165, 110],
+      ['e', 433, 220, 165, 110],
+      ['f', 433, 352, 135, 135],
+      ['g', 605, 90, 110, 165],
+      ['h', 605, 275, 110, 165],
+      ['new 1', 42, 452, 135, 135],
+      ['new 2', 185, 470, 135, 135],
+    ],
+    { b: [262, 220], c: [262, 352], 'new 1': [35, 482], 'new 2': [176, 482] },
+  ],
+  [
+    'moves a whole row down for the tall picture above some of it',
+    [
+      ['a', 19, 731, 165, 110],
+      ['b', 200, 731, 165, 110],
+      ['tall', 384, 725, 117, 155],
+      ['c', 19, 879, 165, 110],
+      ['d', 200, 879, 110, 165],
+      ['e', 326, 871, 110, 165],
+      ['f', 456, 892, 110, 165],
+    ],
+    { tall: [381, 731], c: [19, 918], d: [200, 918], e: [326, 918], f: [452, 918] },
+  ],
 ])('%s', (_, cards, expected) => expect(moves(cards)).toEqual(expected));
 
 it('makes one row of selected cards that stand like stairs', () => {
