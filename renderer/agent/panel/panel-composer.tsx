@@ -13,6 +13,7 @@ import type { VevaviInitialPrompt } from '../../vevavi/context/agent-commands.js
 import { giveUpPaidResult } from '../../vevavi/context/paid-results.js';
 import { useVevaviView, useWindowParts } from '../../vevavi/context/window-parts.js';
 import { turnBefore } from '../../vevavi/rules/agent-turns.js';
+import { selectedForMessage } from '../../vevavi/rules/effective-selection.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { ComposerForm } from '../composer/composer-form.js';
@@ -165,16 +166,14 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   );
 }
 
-/** The cards that the user has selected on the canvas or just made or brought, which go with each message to its agent. */
 function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
   const { t } = useLocale();
-  const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);
-  const origin = useVevaviView(({ selectionOrigin }) => selectionOrigin);
+  const selectedNodeIds = useVevaviView(selectedForMessage);
   const nodes = useNamedNodes();
-  return useMemo(() => {
-    if (!isCanvas || origin === 'agent' || origin === 'undo') return undefined;
-    return vevaviSelectionReferences({ nodes }, selectedNodeIds, t);
-  }, [isCanvas, origin, nodes, selectedNodeIds, t]);
+  return useMemo(
+    () => (isCanvas ? vevaviSelectionReferences({ nodes }, selectedNodeIds, t) : undefined),
+    [isCanvas, nodes, selectedNodeIds, t],
+  );
 }
 
 function RunNotice({

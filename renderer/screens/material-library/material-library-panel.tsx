@@ -34,7 +34,9 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   const { library } = useWindowParts();
   const importingCount = useMaterialLibraryState((state) => state.importingCount);
   const selection = useMaterialSelection(page.items);
-  useEffect(() => library.noteSelection(selection.items));
+  useEffect(() =>
+    library.noteSelection(selection.items, (others) => selection.selectAll([...selection.items, ...others])),
+  );
   useEffect(() => () => library.noteSelection([]), [library]);
   const work = useLibraryWork(library, selection);
   useKeysInViewer(page.items, library);

@@ -379,6 +379,19 @@ test('a material that is dropped on the canvas leads to its card there', async (
   expect(container.querySelector('.react-flow__node.selected')?.getAttribute('data-id')).toBe(nodeId);
 });
 
+test('materials that are dropped on the message go along with it, and not onto the canvas', async () => {
+  const { sent, cards, container } = await openLibrary(['Ada', 'Bo', 'Cy'].map((name) => material(name)));
+  for (const name of ['Ada', 'Cy']) {
+    const data = JSON.stringify({ versionIds: [`version-${name}`] });
+    const dataTransfer = { files: [], types: ['application/x-ambrel-material-versions'], getData: () => data };
+    const event = Object.assign(new Event('drop', { bubbles: true, cancelable: true }), { dataTransfer });
+    await act(async () => void container.querySelector('.agent-column [role=textbox]')!.dispatchEvent(event));
+  }
+  expect(cards().map(({ className }) => className.includes('is-selected'))).toEqual([true, false, true]);
+  expect(container.querySelectorAll('.agent-column .composer__references li')).toHaveLength(2);
+  expect(sent('material.library.projectMany')).toEqual([]);
+});
+
 test('who opens the library and closes it at once is back in the conversation before', async () => {
   const { user, sent, container } = await openLibrary([material('Ada')]);
   await user.press('Materials');

@@ -50,6 +50,7 @@ export function materialLibrary(
   };
 
   let selectedItems = state.selectedItems;
+  let selectInPage: Parameters<MaterialLibrary['noteSelection']>[1];
   const contextOf = (page: MaterialLibraryPage) => {
     const isSame = page === state.materialLibrary && selectedItems === state.selectedItems;
     return (isSame && state.workspaceContext) || materialLibraryWorkspaceContext(page, selectedItems);
@@ -149,10 +150,15 @@ export function materialLibrary(
       }
     },
 
-    noteSelection(items) {
+    noteSelection(items, selectAlso) {
+      selectInPage = selectAlso;
       if (isEqualSlice([...items], [...selectedItems])) return;
       selectedItems = items;
       publish();
+    },
+
+    takeAlong(versionIds) {
+      selectInPage?.(pages.page?.items.filter(({ versionId }) => versionIds.includes(versionId)) ?? []);
     },
 
     openItem(item) {

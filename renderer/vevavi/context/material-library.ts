@@ -38,7 +38,13 @@ export interface MaterialLibrary extends Store<MaterialLibraryState> {
   loadMore(): Promise<MaterialLibraryPage | undefined>;
   /** Says which places of the page the user sees. */
   lookAt(start: number, end: number): void;
-  noteSelection(items: readonly MaterialLibraryItem[]): void;
+  /** Says what is selected, and how to select something else as well. */
+  noteSelection(
+    items: readonly MaterialLibraryItem[],
+    selectAlso?: (others: readonly MaterialLibraryItem[]) => void,
+  ): void;
+  /** Lets these versions go along with the message to the library's agent. */
+  takeAlong(versionIds: readonly string[]): void;
   openItem(item: MaterialLibraryItem): void;
   projectMany(items: MaterialLibraryItem[], position?: Point): Promise<boolean>;
   saveItem(item: MaterialLibraryItem): void;

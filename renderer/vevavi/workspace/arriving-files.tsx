@@ -5,6 +5,7 @@ import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
+import { selectedForMessage } from '../rules/effective-selection.js';
 
 type Bring = () => Promise<Pick<RuntimeCommandCompleted, 'nodeIds' | 'unreadNames'> | null | undefined>;
 
@@ -34,10 +35,11 @@ export async function bringFiles(
   const names = brought?.unreadNames?.join(', ');
   if (names) context.setError(context.t('vevavi.importedWithout', { names }));
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
-  const isFree = selected() === '' || selected() === firstSelected;
+  const isAtMessage = isForMessage && document.activeElement?.closest('.agent-column');
+  const isFree = selected() === '' || selected() === firstSelected || isAtMessage;
   if (!isThere || !isFree || !brought?.nodeIds?.length) return;
-  // The message shows them, and the user goes on there.
-  if (isForMessage) view.selectNodes(brought.nodeIds);
+  // The message shows them beside what it refers to already, and the user goes on there.
+  if (isForMessage) view.selectNodes([...new Set([...selectedForMessage(view.getState()), ...brought.nodeIds])]);
   else await goOnWithCards(context, brought.nodeIds, { since });
 }
 

@@ -118,6 +118,24 @@ test('a message takes along the files that came last, as they are seen selected'
   expect(page.container.querySelectorAll('.composer__references li')).toHaveLength(1);
 });
 
+test('a message refers to all files that are brought into it, beside what was selected', async () => {
+  const page = await open();
+  await page.click('member');
+  page.container.querySelector<HTMLElement>('.agent-column [role=textbox]')!.focus();
+  const arrivals: ((answer: unknown) => void)[] = [];
+  page.desktop.answerCommand('vevavi.clipboard.paste', () => new Promise((resolve) => arrivals.push(resolve)));
+  const clipboardData = { types: ['Files'], getData: () => '' };
+  for (const _ of ['a', 'b']) {
+    const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
+    await act(async () => void document.activeElement!.dispatchEvent(event));
+  }
+  for (const [index, id] of ['a', 'b'].entries()) {
+    await act(async () => arrivals[index]!({ type: 'completed', nodeIds: [id] }));
+  }
+  expect(page.selected().sort()).toEqual(['a', 'b', 'member']);
+  expect(page.container.querySelectorAll('.composer__references li')).toHaveLength(3);
+});
+
 test('cards that arrive late leave the selection to whoever has gone on with another card', async () => {
   const page = await open();
   let arrive = (_answer: unknown) => {};

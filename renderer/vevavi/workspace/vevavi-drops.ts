@@ -31,7 +31,7 @@ export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Pr
   await showPlacedCards(context);
 }
 
-/** What is dropped on the conversation comes onto the canvas, too. There it is selected, and goes with the next message. */
+/** Files that are dropped on the conversation come onto the canvas, where they are selected and go with the next message. */
 export async function dropOnConversation(context: VevaviContext, event: DragEvent): Promise<void> {
   // Words go to where they are dropped.
   if (isForVevavi(event)) await takeDrop(context, event);
@@ -46,7 +46,7 @@ export async function pasteInConversation(context: VevaviContext, { clipboardDat
 
 async function takeDrop(context: VevaviContext, event: DragEvent, position?: Point): Promise<void> {
   event.preventDefault();
-  const { conversation, setError, errorMessage, view } = context;
+  const { conversation, library, setError, errorMessage, view } = context;
   // As with a press on the canvas, the name of a group is done.
   view.update({ renamingGroupId: undefined });
   // Read at once: after the event the browser takes the data back.
@@ -55,7 +55,10 @@ async function takeDrop(context: VevaviContext, event: DragEvent, position?: Poi
   if (!conversation) return;
   if (materials) {
     try {
-      await putMaterials(context, parseMaterialVersions(materials), position);
+      const versionIds = parseMaterialVersions(materials);
+      if (position) await putMaterials(context, versionIds, position);
+      // Beside the library is its own agent, who knows them there.
+      else library.takeAlong(versionIds);
     } catch (error) {
       setError(errorMessage(error, 'app.error.assetDrop'));
     }
@@ -70,7 +73,7 @@ async function takeDrop(context: VevaviContext, event: DragEvent, position?: Poi
 }
 
 /** Puts all selected materials on the canvas. The first that cannot be placed ends it. */
-async function putMaterials({ conversation, invoke, view }: VevaviContext, versionIds: string[], position?: Point) {
+async function putMaterials({ conversation, invoke, view }: VevaviContext, versionIds: string[], position: Point) {
   if (!conversation) return;
   const { id: sessionId } = conversation;
   for (const chunk of inChunks(versionIds, commandLimits.libraryVersions)) {

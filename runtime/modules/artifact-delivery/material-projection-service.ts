@@ -75,7 +75,7 @@ export class MaterialProjectionService {
     return projection!;
   }
 
-  /** All of them in one change of the canvas, or none. Without a position they are for a message, and cover nothing. */
+  /** All of them in one change of the canvas, or none. Without a position they cover nothing. */
   async projectVersions(
     sessionId: string,
     versionIds: readonly string[],
