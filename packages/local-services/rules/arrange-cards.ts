@@ -1,6 +1,7 @@
 import { records } from '../chat/chat-request.js';
 import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
+import { captionsOf, type ReadCard } from './captions.js';
 import { type Frame, isTidy, layOutCards, lineUp, overlap, type PlacedCard } from './lay-out-cards.js';
 import { numberIn, numberOf, numeral } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
@@ -27,37 +28,70 @@ export function arrangeCanvas(task: Task): ChatPart[] {
   const { say } = task.language;
   const some = ids ? undefined : wordsIn(task.events).find((words) => someCards.test(words));
   const view = readCanvas(task, ids);
-  const { cards, groups, others, relations, nextPage } = view;
+  const { cards, groups, others, relations, inSight, nextPage } = view;
   const asked = [...cards, ...groups.flat()];
   // "These two" are clear where there are no others.
   const isUnclear = some !== undefined && nextPage === undefined && asked.length > 0 && numberIn(some) !== asked.length;
   if (isUnclear) return [{ text: say.whichCards }];
   const line = lines.exec(wordsIn(task.events).join('\n'));
+  const captions = captionsOf(view.nodes.map(readCard), relations);
+  // Whoever selects a text wants a place for it.
+  const alongIds = new Set([...captions.values()].flat().flatMap(({ id }) => (ids?.includes(id) ? [] : id)));
+  const stays = ({ id }: PlacedCard) => !alongIds.has(id);
+  const along = (id: string) => (captions.get(id) ?? []).filter((card) => !stays(card));
+  const withCaptions = (all: PlacedCard[]) => all.filter(stays).map((card) => blockOf(card, along(card.id)));
+  const [single, grouped] = [withCaptions(cards), groups.map(withCaptions)];
+  const blocks = [...single, ...grouped.flat()];
   // The frames of their groups go along.
-  const elsewhere = others.filter(({ id }) => asked.every((card) => card.id !== id && card.groupId !== id));
+  const elsewhere = others.filter(
+    (other) => stays(other) && asked.every((card) => card.id !== other.id && card.groupId !== other.id),
+  );
   // Somebody has put a group in order whose cards all can be seen.
-  const piles = groups.filter((group) =>
+  const piles = grouped.filter((group) =>
     group.some((card) => group.some((other) => card !== other && overlap(card, other))),
   );
+  const around = { others: others.filter(stays), inSight };
   const places = line
-    ? lineUp(asked, elsewhere, numberOf(line[1]) ?? 1, line.groups?.column ? 'y' : 'x')
+    ? lineUp(
+        blocks,
+        { others: elsewhere, inSight },
+        { count: numberOf(line[1]) ?? 1, axis: line.groups?.column ? 'y' : 'x' },
+      )
     : [
-        ...(isTidy(cards, others) ? [] : layOutCards(cards, relations, others)),
+        ...(isTidy(single, around.others) ? [] : layOutCards(single, relations, around)),
         // Beside a group, others may stand in line with it.
-        ...piles.flatMap((pile) => layOutCards(pile, relations, [], widthOf(pile))),
+        ...piles.flatMap((pile) => layOutCards(pile, relations, { others: [] }, widthOf(pile))),
       ];
-  return moveCards(task, view, places) ?? [{ text: asked.length > 0 ? say.arranged(asked.length) : say.emptyCanvas }];
+  const before = new Map(blocks.map((card) => [card.id, card]));
+  const withThem = places.flatMap((place) => {
+    const { x, y } = before.get(place.id)!;
+    const moved = along(place.id).map((card) => ({ ...card, x: card.x + place.x - x, y: card.y + place.y - y }));
+    return [place, ...moved];
+  });
+  return moveCards(task, view, withThem) ?? [{ text: asked.length > 0 ? say.arranged(asked.length) : say.emptyCanvas }];
 }
 
+/** A picture with the room that its captions take. */
+const blockOf = (card: PlacedCard, captions: readonly Frame[]): PlacedCard => ({
+  ...card,
+  width: Math.max(card.width, ...captions.map(({ x, width }) => x + width - card.x)),
+  height: Math.max(card.height, ...captions.map(({ y, height }) => y + height - card.y)),
+});
+
+const readCard = (node: Record<string, unknown>): ReadCard => ({
+  ...placedCard(node),
+  isText: textMember(node, 'modality') === 'text',
+});
+
 /** Moves the cards to these places, as soon as the whole canvas has been read. */
-function moveCards(task: Task, { nextPage, cards, groups }: CanvasView, places: PlacedCard[]): ChatPart[] | undefined {
+function moveCards(task: Task, { nextPage, nodes }: CanvasView, places: PlacedCard[]): ChatPart[] | undefined {
   if (nextPage !== undefined) return callTool(task, tools.inspect, { cursor: nextPage, limit: largestPage });
   const asked = new Set(
     resultsOf(sinceLast(task, tools.inspect), tools.move).flatMap((call) =>
       records(call.arguments.positions).map(({ nodeId }) => nodeId),
     ),
   );
-  const before = new Map([...cards, ...groups.flat()].map((card) => [card.id, card]));
+  const before = new Map(nodes.map(placedCard).map((card) => [card.id, card]));
   const positions = places
     .filter(({ id, x, y }) => !asked.has(id) && (before.get(id)?.x !== x || before.get(id)?.y !== y))
     .map(({ id, x, y }) => ({ nodeId: id, x, y }));
@@ -72,6 +106,8 @@ interface CanvasView {
   relations: { source: string; target: string }[];
   /** What the cards may not cover: groups, and cards that were not asked for. */
   others: PlacedCard[];
+  /** What the user sees of it, if anybody knows. */
+  inSight: Frame | undefined;
   /** Where to read on; `undefined` when everything has been read. */
   nextPage: number | undefined;
 }
@@ -94,6 +130,7 @@ export function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
       records(page.edges).map((edge) => ({ source: String(edge.source), target: String(edge.target) })),
     ),
     others: [...groups, ...nodes.filter(({ id }) => cards.every((card) => card.id !== id))].map(placedCard),
+    inSight: isRecord(last?.vevavi) ? frameIn(last.vevavi, 'inSight') : undefined,
     nextPage: !last ? 0 : typeof cursor === 'number' ? cursor : undefined,
   };
 }
@@ -102,8 +139,13 @@ const widthOf = (cards: readonly Frame[]): number =>
   Math.max(...cards.map(({ x, width }) => x + width)) - Math.min(...cards.map(({ x }) => x));
 
 export function placedCard(node: Record<string, unknown>): PlacedCard {
-  const { frame } = node;
-  const number = (name: string) => (isRecord(frame) && typeof frame[name] === 'number' ? frame[name] : 0);
-  const place = { x: number('x'), y: number('y'), width: number('width'), height: number('height') };
+  const place = frameIn(node, 'frame') ?? { x: 0, y: 0, width: 0, height: 0 };
   return { id: textMember(node, 'id') ?? '', groupId: textMember(node, 'groupId'), ...place };
+}
+
+function frameIn(record: Record<string, unknown>, member: string): Frame | undefined {
+  const frame = record[member];
+  if (!isRecord(frame)) return undefined;
+  const number = (name: string) => (typeof frame[name] === 'number' ? frame[name] : 0);
+  return { x: number('x'), y: number('y'), width: number('width'), height: number('height') };
 }

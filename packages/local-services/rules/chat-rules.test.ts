@@ -344,6 +344,33 @@ describe('other wishes', () => {
     expect(canvas.calls).toEqual(['vevavi_inspect']);
   });
 
+  it.each([
+    ['where they were', [600, 800, 1_000], { y: 0, height: 900 }, 100],
+    ['above what is in the way', [240, 440, 640, 840], { y: 0, height: 900 }, 40],
+    ['in sight, although there is closer room outside', [240, 440], { y: 90, height: 900 }, 648],
+    ['on the nearest side, where nobody knows what the user sees', [240, 440], undefined, 40],
+  ])('lines up photos with their captions %s', (_, board, seen, y) => {
+    const canvas = new PracticeCanvas();
+    canvas.inSight = seen && { x: 0, width: 1_200, ...seen };
+    const photo = { width: 120, height: 120, items: [{ kind: 'image' }] };
+    const photos = [
+      canvas.add({ ...photo, title: 'a', x: 100, y: 120 }),
+      canvas.add({ ...photo, title: 'b', x: 330, y: 130 }),
+      canvas.add({ ...photo, title: 'c', x: 700, y: 100 }),
+    ];
+    const caption = canvas.add({ text: 'Lanterns', x: 110, y: 248, width: 100, height: 24 });
+    const others = board.map((row) => canvas.add({ x: 60, y: row, width: 1_100 }));
+    const before = structuredClone(others);
+    const wish = `Arrange these in one row${selection(...photos.map(({ title }) => ({ title, description: '' })))}`;
+    canvas.say(wish);
+    expect(photos.map((card) => [card.x, card.y])).toEqual([100, 268, 436].map((x) => [x, y]));
+    expect([caption.x, caption.y]).toEqual([110, y + 128]);
+    expect(others).toEqual(before);
+    canvas.calls.length = 0;
+    canvas.say(wish);
+    expect(canvas.calls).toEqual(['vevavi_inspect']);
+  });
+
   it('spreads out a pile of cards in a group, and leaves the other groups as they are', () => {
     const canvas = new PracticeCanvas();
     canvas.add({ x: 2_000 });

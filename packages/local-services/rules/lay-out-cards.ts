@@ -1,11 +1,16 @@
 import { groupsBy } from './groups-by.js';
 
-export interface Frame {
+interface Point {
   x: number;
   y: number;
+}
+
+interface Size {
   width: number;
   height: number;
 }
+
+export interface Frame extends Point, Size {}
 
 export interface PlacedCard extends Frame {
   id: string;
@@ -15,6 +20,13 @@ export interface PlacedCard extends Frame {
 interface Relation {
   source: string;
   target: string;
+}
+
+export interface Surroundings {
+  /** What the cards may not cover. */
+  others: readonly Frame[];
+  /** What the user sees, if anybody knows. */
+  inSight?: Frame;
 }
 
 interface Block {
@@ -37,12 +49,12 @@ const longestColumn = 8;
 
 /**
  * New places for the cards: related ones from left to right as their lines go, single ones below, all where the first card was
- * or, if something else stands there, beside everything.
+ * or, if something else stands there, close by.
  */
 export function layOutCards(
   cards: readonly PlacedCard[],
   relations: readonly Relation[],
-  others: readonly Frame[],
+  around: Surroundings,
   /** Single cards take no more room than this as long as they can stand below each other. */
   widest = Number.POSITIVE_INFINITY,
 ): PlacedCard[] {
@@ -52,13 +64,21 @@ export function layOutCards(
     const whole = inLine('y', blocks, wideGap);
     return whole.width <= widest || leastRows >= cards.length ? whole : inRows(leastRows + 1);
   };
-  return placedFrom(cards, others, inRows(1));
+  return placedFrom(cards, around, inRows(1));
 }
 
-/** Places for the cards in rows or columns, in the order in which one reads them. The first one stays. */
-export function lineUp(cards: readonly PlacedCard[], others: readonly Frame[], count: number, axis: Axis) {
-  const read = inReadingOrder(cards);
-  return placedFrom(read.slice(0, 1), others, inLines(axis, linesOf(read, Math.ceil(cards.length / count))));
+/** Places for the cards in rows or columns, in the order in which one reads them. Lines that are there stay. */
+export function lineUp(
+  cards: readonly PlacedCard[],
+  { others, inSight }: Surroundings,
+  { count, axis }: { count: number; axis: Axis },
+): PlacedCard[] {
+  const whole = inLines(axis, linesOf(inReadingOrder(cards), Math.ceil(cards.length / count)));
+  const inPlace = placedFrom(cards, { others: [] }, whole);
+  const areThere = inPlace.every(({ id, x, y }) =>
+    cards.some((card) => card.id === id && card.x === x && card.y === y),
+  );
+  return areThere ? inPlace : placedFrom(cards, { others, inSight }, whole);
 }
 
 /** Row after row, although the cards of a row may not be quite in line. */
@@ -70,8 +90,8 @@ export function inReadingOrder<Card extends Frame>(cards: readonly Card[]): Card
     .map(({ card }) => card);
 }
 
-function placedFrom(cards: readonly Frame[], others: readonly Frame[], whole: Block): PlacedCard[] {
-  const corner = cornerFor(cards, others, whole);
+function placedFrom(cards: readonly Frame[], around: Surroundings, whole: Block): PlacedCard[] {
+  const corner = cornerFor(cards, around, whole);
   return whole.cards.map((card) => ({ ...card, x: Math.round(corner.x + card.x), y: Math.round(corner.y + card.y) }));
 }
 
@@ -88,19 +108,67 @@ export function isTidy(cards: readonly PlacedCard[], others: readonly Frame[]): 
   });
 }
 
-/** Where the first of the cards stands or, if the area would cover something there, the nearest place beside or below that. */
-function cornerFor(cards: readonly Frame[], others: readonly Frame[], area: Omit<Frame, 'x' | 'y'>) {
+/**
+ * Where the cards begin or, if the area would cover something there, the nearest free place: among what the user sees, if they
+ * stand there and fit, or else on any side.
+ */
+function cornerFor(cards: readonly Frame[], { others, inSight }: Surroundings, area: Size): Point {
   if (cards.length === 0) return { x: 0, y: 0 };
-  const corner = { x: Math.min(...cards.map(({ x }) => x)), y: Math.min(...cards.map(({ y }) => y)) };
-  const room = { width: area.width + leastGap, height: area.height + leastGap };
-  const freeAlong = (axis: Axis, place = corner): typeof corner => {
-    const inWay = others.filter((other) => overlap({ ...room, ...place }, other));
-    const end = Math.max(...inWay.map((other) => other[axis] + other[sides[axis]]));
-    return inWay.length > 0 ? freeAlong(axis, { ...place, [axis]: end + wideGap }) : place;
-  };
-  const [beside, below] = [freeAlong('x'), freeAlong('y')];
-  return beside.x - corner.x < below.y - corner.y ? beside : below;
+  const corner = cornerOf(cards);
+  const isSeen = inSight && cards.some((card) => overlap(card, inSight));
+  const places = (isSeen && placesInSight(corner, { others, inSight }, area)) || [];
+  const [place] = places.length > 0 ? places : placesAround(corner, others, area);
+  return place ?? corner;
 }
+
+/** The free places within what the user sees, the nearest one first. */
+function placesInSight(corner: Point, { others, inSight }: Required<Surroundings>, area: Size): Point[] {
+  const seen = others.filter((other) => overlap(other, inSight));
+  const along = (axis: Axis): number[] => {
+    const side = sides[axis];
+    const [least, most] = [inSight[axis], inSight[axis] + inSight[side] - area[side]];
+    const beside = seen.flatMap((other) => [other[axis] + other[side] + gap, other[axis] - area[side] - gap]);
+    const all = new Set([Math.max(least, Math.min(most, corner[axis])), ...beside]);
+    return [...all].filter((place) => place >= least && place <= most);
+  };
+  const ys = along('y');
+  const places = along('x').flatMap((x) => ys.map((y) => ({ x, y })));
+  return nearestFirst(corner, places).filter((place) => !seen.some((other) => overlap(withRoom(place, area), other)));
+}
+
+/** The first free places on the four sides, the nearest one first. */
+function placesAround(corner: Point, others: readonly Frame[], area: Size): Point[] {
+  const freeAlong = (axis: Axis, isForwards: boolean, place = corner): Point => {
+    const inWay = others.filter((other) => overlap(withRoom(place, area), other));
+    if (inWay.length === 0) return place;
+    const next = isForwards
+      ? Math.max(...inWay.map((other) => other[axis] + other[sides[axis]])) + gap
+      : Math.min(...inWay.map((other) => other[axis])) - area[sides[axis]] - gap;
+    return freeAlong(axis, isForwards, { ...place, [axis]: next });
+  };
+  const axes = ['x', 'y'] as const;
+  return nearestFirst(
+    corner,
+    axes.flatMap((axis) => [freeAlong(axis, true), freeAlong(axis, false)]),
+  );
+}
+
+const withRoom = ({ x, y }: Point, { width, height }: Size): Frame => ({
+  x: x - leastGap,
+  y: y - leastGap,
+  width: width + 2 * leastGap,
+  height: height + 2 * leastGap,
+});
+
+function nearestFirst(from: Point, places: readonly Point[]): Point[] {
+  const wayTo = ({ x, y }: Point) => Math.hypot(x - from.x, y - from.y);
+  return places.toSorted((one, other) => wayTo(one) - wayTo(other));
+}
+
+const cornerOf = (cards: readonly Point[]): Point => ({
+  x: Math.min(...cards.map(({ x }) => x)),
+  y: Math.min(...cards.map(({ y }) => y)),
+});
 
 /** The cards that lines join, directly or not; those without any line make up the last family. */
 function families(cards: readonly PlacedCard[], relations: readonly Relation[]): PlacedCard[][] {

@@ -68,6 +68,8 @@ export class PracticeCanvas {
   readonly cards: PracticeCard[] = [];
   readonly edges: { source: string; target: string }[] = [];
   readonly calls: string[] = [];
+  /** What the user sees. */
+  inSight?: object;
   /** What the user answers to the form. */
   answer: Record<string, unknown> | string = { status: 'submitted', source: 'form', values: {} };
   /** What the user says to the next forms instead. */
@@ -193,10 +195,17 @@ export class PracticeCanvas {
           groupId,
           ...(text && { description: text }),
           items,
+          modality: items ? 'image' : 'text',
           frame,
         }));
         const groups = [...new Set(cards.flatMap(({ groupId }) => groupId ?? []))].map((id) => ({ id, frame: {} }));
-        return JSON.stringify({ page: nextCursor, groups, nodes, edges: this.edges });
+        return JSON.stringify({
+          vevavi: { inSight: this.inSight },
+          page: nextCursor,
+          groups,
+          nodes,
+          edges: this.edges,
+        });
       }
       case 'vevavi_fill_node_text':
         this.card(args.targetNodeId).text = args.text;

@@ -75,8 +75,9 @@ export function useAgentWorkView(context: VevaviContext): void {
         const { flow, stage } = context;
         const { selectedNodeIds, selectionOrigin } = context.view.getState();
         const isSelected = (id: string) => selectedNodeIds.includes(id);
+        const isOrdered = (id: string) => orderedWith.current.includes(id);
         // The view of a new card of the user's own is where they have made it.
-        const isOwn = (id: string) => selectionOrigin !== 'agent' && isSelected(id);
+        const isOwn = (id: string) => selectionOrigin !== 'agent' && isSelected(id) && !isOrdered(id);
         const all = together(work, (id) => flow?.getNode(id) !== undefined && !isOwn(id));
         // The first of several pictures comes at the card for which the user has ordered them.
         if (all.added.length) all.filled.push(...work.flatMap(({ rewritten }) => rewritten.filter(isSelected)));

@@ -1,3 +1,4 @@
+import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import { normalizedVevaviGenerationProvenance } from '../../modules/vevavi-agent/vevavi-agent-projection.js';
 import type {
   VevaviInspection,
@@ -10,22 +11,16 @@ import type {
  * The canvas as a model reads it: each fact once, and only what it can act on. The whole record, with its hashes, dates and
  * repetitions, is three times as long, and every later request of the conversation would carry it.
  */
-export function readableInspection({
-  vevavi,
-  structure,
-  page,
-  groups,
-  omittedGroupCount,
-  nodes,
-  edges,
-  omittedEdgeCount,
-}: VevaviInspection): object {
+export function readableInspection(
+  { vevavi, structure, page, groups, omittedGroupCount, nodes, edges, omittedEdgeCount }: VevaviInspection,
+  inSight: Rectangle | undefined,
+): object {
   const { totalNodes, totalGroups, totalEdges } = structure;
   const { filteredNodeCount, returnedNodeCount, nextCursor } = page;
   const shownIds = new Set(nodes.map(({ id }) => id));
   const sources = new Set(edges.map(({ source, target }) => `${source} ${target}`));
   return {
-    vevavi: { directory: vevavi.directory },
+    vevavi: { directory: vevavi.directory, inSight: inSight && wholeNumbers(inSight) },
     structure: { totalNodes, totalGroups, totalEdges },
     page: { filteredNodeCount, returnedNodeCount, nextCursor },
     groups: groups.map((group) => readableGroup(group, shownIds)),
@@ -35,6 +30,13 @@ export function readableInspection({
     omittedEdgeCount,
   };
 }
+
+const wholeNumbers = ({ x, y, width, height }: Rectangle): Rectangle => ({
+  x: Math.ceil(x),
+  y: Math.ceil(y),
+  width: Math.floor(width),
+  height: Math.floor(height),
+});
 
 /** Members that are listed name their group themselves, and nobody sees what is said about it. */
 function readableGroup(

@@ -11,6 +11,7 @@ import { besideWhatCame } from './beside-what-came.js';
 import { canvasChangeTool } from './canvas-change-tools.js';
 import { overlapsOf } from './card-frame.js';
 import { closedObject, listOf, oneOf } from './define-tool.js';
+import { partsOfPictures } from './parts-of-pictures.js';
 import type { PiRunContext } from './pi-run-context.js';
 
 const nodeId = Type.String({ minLength: 1 });
@@ -64,7 +65,7 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
       parameters: closedObject({ positions: listOf(closedObject({ nodeId, x: coordinate, y: coordinate }), 1, 100) }),
       change: ({ positions }) => {
         const reason = services.workspaceCopy('vevavi.reason.agentMove');
-        return moveNodes(context, positions, reason);
+        return moveNodes(context, positions, { reason, withParts: true });
       },
     }),
     canvasChangeTool(context, {
@@ -124,7 +125,7 @@ function refineLayout(context: PiRunContext, args: Static<typeof layoutParameter
   const present = new Map(nodes.map(({ id, position }) => [id, position]));
   const moves = positions.filter((move) => !isAt(present.get(move.nodeId), move));
   const reason = services.workspaceCopy('vevavi.reason.agentLayout');
-  const moved = moves.length > 0 ? moveNodes(context, moves, reason) : { movedNodeIds: [] };
+  const moved = moves.length > 0 ? moveNodes(context, moves, { reason }) : { movedNodeIds: [] };
   return { ...moved, ...layout, direction };
 }
 
@@ -132,9 +133,10 @@ function refineLayout(context: PiRunContext, args: Static<typeof layoutParameter
 function moveNodes(
   { services, vevaviId, knownCards }: PiRunContext,
   wished: readonly VevaviNodeMove[],
-  reason: string,
+  { reason, withParts = false }: { reason: string; withParts?: boolean },
 ): {
   movedNodeIds: string[];
+  movedAlong?: VevaviNodeMove[];
   movedByUser?: VevaviNodeMove[];
   deletedByUser?: string[];
   overlapping?: [string, string][];
@@ -144,15 +146,17 @@ function moveNodes(
   const movedByUser = knownCards.takeMovedByUser(wishedIds);
   const isLeft = new Set([...deletedByUser, ...movedByUser.map(({ nodeId }) => nodeId)]);
   const positions = wished.filter(({ nodeId }) => !isLeft.has(nodeId));
+  const movedAlong = withParts ? partsOfPictures({ services, vevaviId }, positions) : [];
   const aside = besideWhatCame({ services, vevaviId, knownCards }, positions);
   const asideIds = new Set(aside.map(({ nodeId }) => nodeId));
-  const places = [...positions.filter(({ nodeId }) => !asideIds.has(nodeId)), ...aside];
+  const places = [...positions.filter(({ nodeId }) => !asideIds.has(nodeId)), ...aside, ...movedAlong];
   const move = { sessionOrVevaviId: vevaviId, positions: places, reason, isByAgent: true };
   const { movedNodeIds, ...moved }: { movedNodeIds: string[] } & PlacedElsewhere =
     places.length > 0 ? services.vevaviNodeGeometryMutations.move(move) : { movedNodeIds: [] };
   const overlapping = overlapsOf({ services, vevaviId }, movedNodeIds);
   return {
     movedNodeIds,
+    ...(movedAlong.length > 0 && { movedAlong }),
     ...withAside(moved, aside),
     ...(movedByUser.length > 0 && { movedByUser }),
     ...(deletedByUser.length > 0 && { deletedByUser }),

@@ -122,7 +122,8 @@ function inspectTool(context: PiRunContext): AgentTool {
         ...inspection.nodes.map(({ id, description, prompt }) => ({ id, description, prompt })),
         ...inspection.groups,
       ]);
-      return { ...jsonResult(readableInspection(inspection)), details };
+      const inSight = context.services.vevaviNodePlacement.seenPart(context.vevaviId);
+      return { ...jsonResult(readableInspection(inspection, inSight)), details };
     },
   });
 }

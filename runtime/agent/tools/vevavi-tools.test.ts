@@ -287,6 +287,36 @@ it.each([
   expect(places()[below]).not.toEqual(before[below]);
 });
 
+it('moves pictures with their captions, and tells what the user sees of the canvas', async () => {
+  const { call, card, projectRoot, services, sessionId, vevaviId } = open();
+  writeFileSync(join(projectRoot, 'sea.svg'), '<svg xmlns="http://www.w3.org/2000/svg"/>');
+  const { nodeId: picture } = await call('project_file_publish', { projectRelativePath: 'sea.svg', title: 'Sea' });
+  const { nodeId: caption } = await call('vevavi_create_node', { text: 'At dawn' });
+  const [{ frame }] = (await call('vevavi_inspect', { nodeIds: [picture] })).nodes;
+  const below = { x: frame.x, y: frame.y + frame.height + 8 };
+  const positions = [{ nodeId: caption, ...below }];
+  services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
+
+  const moved = { nodeId: picture, x: frame.x + 1_000, y: frame.y - 100 };
+  const along = { x: below.x + 1_000, y: below.y - 100 };
+  expect(await call('vevavi_move_nodes', { positions: [moved] })).toEqual({
+    movedNodeIds: [picture, caption],
+    movedAlong: [{ nodeId: caption, ...along }],
+  });
+  expect(card(caption).position).toEqual(along);
+  await call('vevavi_move_nodes', {
+    positions: [
+      { ...moved, x: 0 },
+      { nodeId: caption, x: 50, y: 900 },
+    ],
+  });
+  expect(card(caption).position).toEqual({ x: 50, y: 900 });
+
+  const inSight = { x: 10, y: 20, width: 800, height: 600 };
+  services.vevaviNodePlacement.see(sessionId, { visibleBounds: inSight, zoom: 1 });
+  expect((await call('vevavi_inspect', {})).vevavi.inSight).toEqual(inSight);
+});
+
 it('reads each fact of the canvas once, with the room that every card takes', async () => {
   const { call, projectRoot } = open();
   const text = 'A long story. '.repeat(60).trim();

@@ -83,6 +83,11 @@ export class VevaviNodePlacementService {
     this.#sights.set(this.#deps.identity.resolveVevaviId(sessionOrVevaviId), sight);
   }
 
+  /** The part that the user sees, if a page has told of it. */
+  seenPart(sessionOrVevaviId: string): Rectangle | undefined {
+    return this.#sights.get(this.#deps.identity.resolveVevaviId(sessionOrVevaviId))?.visibleBounds;
+  }
+
   /** A place for one new card: beside its sources or, if it has none, in order after everything else. */
   next(sessionOrVevaviId: string, sourceNodeIds: readonly string[] = [], card: NewCard = newCardSize): Point {
     const canvas = this.#open(sessionOrVevaviId, card.isByUser);
