@@ -91,6 +91,36 @@ it('lets the second undo go on to the step before, as the first one says that a 
   expect(canvas().vevaviHistory.redoAvailable).toBe(false);
 });
 
+it('leaves a picture at the edge at which it has come, whatever undo and redo take', async () => {
+  const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
+  const move = (nodeId: string, x: number) => {
+    const positions = [{ nodeId, x, y: 300 }];
+    services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
+  };
+  move(note, 800);
+  move(draft, 600);
+  const rightEnd = () => {
+    const { kind, data, position } = canvas().nodes.find(({ id }) => id === draft)!;
+    return position.x + estimateVevaviNodeSize({ kind, data }).width;
+  };
+  const before = rightEnd();
+  const wide = { ...picture('one'), width: 1_600, height: 900 };
+  const order = { targetNodeId: draft, sourceNodeIds: [note], agentRunId: 'run', externalExecutionId: 'one' };
+  const orderedAt = new Date().toISOString();
+  await expect.poll(() => new Date().toISOString()).not.toBe(orderedAt);
+  move(draft, 500);
+  await deliver([wide], { ...order, orderedAt });
+  expect(rightEnd()).toBe(before - 100);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  const after = rightEnd();
+  expect(after).toBeGreaterThanOrEqual(before);
+  move(note, 900);
+  for (const direction of ['undo', 'undo', 'redo', 'redo'] as const) {
+    services.vevaviRevisions.restoreLatest(vevaviId, direction);
+    expect(rightEnd()).toBe(after);
+  }
+});
+
 it('says of an undo that brings an earlier text back no more than that', () => {
   const { services, vevaviId, note, canvas } = openStudio();
   services.vevaviNodeContentMutations.fillText(vevaviId, { nodeId: note, text: 'Loud' });

@@ -269,14 +269,14 @@ export class PiArtifactCollectionDeliveryService {
     }
 
     const chosenPlace = options.choosePlace?.();
-    const places = chosenPlace ? [chosenPlace] : this.#placesOfNewCards(delivery);
+    const places = chosenPlace ? [chosenPlace] : this.#placesOf(delivery);
     const placed = options.items.map((item, index): Placed => {
       const isTarget = index === 0 && targetNodeId !== undefined;
       const nodeId = isTarget ? targetNodeId : randomUUID();
       const versioned = this.#recordVersion(delivery, nodeId, item, options.verificationIds?.[index]);
-      if (isTarget) this.#fill(delivery, nodeId, versioned, chosenPlace);
+      const place = places[index]!;
+      if (isTarget) this.#fill(delivery, nodeId, versioned, place);
       else {
-        const place = places[targetNodeId ? index - 1 : index]!;
         host.insertNode({ vevaviId, id: nodeId, kind: 'artifact', ...place, data: this.#nodeData(options, versioned) });
       }
       for (const source of sourceNodeIds) if (source !== nodeId) host.insertEdge(vevaviId, source, nodeId);
@@ -310,12 +310,12 @@ export class PiArtifactCollectionDeliveryService {
     return { placed, changes };
   }
 
-  #placesOfNewCards({ vevaviId, options, sourceNodeIds, targetNodeId: firstNodeId }: PlannedDelivery): Point[] {
-    const items = options.items.slice(firstNodeId ? 1 : 0);
-    if (items.length === 0) return [];
-    const sizes = items.map((item) =>
-      estimateVevaviNodeSize({ kind: 'artifact', data: this.#nodeData(options, item) }),
-    );
+  #placesOf({ vevaviId, options, sourceNodeIds, targetNodeId: firstNodeId }: PlannedDelivery): Point[] {
+    const target = firstNodeId ? this.#deps.documents.findActiveDocumentNode(vevaviId, firstNodeId) : undefined;
+    const sizes = options.items.map((item, index) => {
+      const data = this.#nodeData(options, item, index === 0 ? target?.data : undefined);
+      return estimateVevaviNodeSize({ kind: 'artifact', data });
+    });
     const { isOfCard } = options;
     return this.#deps.host.nextResultPositions(vevaviId, sizes, { sourceNodeIds, firstNodeId, isOfCard });
   }
@@ -340,7 +340,7 @@ export class PiArtifactCollectionDeliveryService {
     return this.#deps.host.recordArtifactVersion({ sessionId, vevaviNodeId, item, metadata });
   }
 
-  #fill({ vevaviId, options }: PlannedDelivery, nodeId: string, item: ArtifactItem, place?: Point): void {
+  #fill({ vevaviId, options }: PlannedDelivery, nodeId: string, item: ArtifactItem, place: Point): void {
     const { documents } = this.#deps;
     const target = documents.findActiveDocumentNode(vevaviId, nodeId);
     if (!target) throw new Error('Target Node does not exist');

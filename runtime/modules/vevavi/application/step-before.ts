@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { cardMembersOf } from '../../../../shared/contracts/card-data.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
 import {
+  isFilledBy,
   isInPlace,
   type VevaviHistoryDifference,
   type VevaviHistoryNode,
@@ -25,17 +26,22 @@ export function stepBefore(
     return touched.has(groupId) || added.has(groupId);
   };
   const isToKnownCard = (id: string) => !newest.addedNodeIds.includes(arrived.edges.get(id)?.target ?? '');
+  // The place of a card that was filled has only changed with its size.
+  const cards = newest.nodes.map((node) => {
+    const { x, y } = arrived.nodes.get(node.id) ?? node;
+    return isFilledBy(newest, node) ? { ...node, x, y } : node;
+  });
   const isGone = (id: string) => arrived.nodes.get(id)?.trashedAt !== undefined;
   const relations = [...below.edges, ...below.addedEdgeIds.flatMap((id) => arrived.edges.get(id) ?? [])];
-  const changed = [...newest.nodes, ...newest.edges];
-  const laid = newest.nodes.filter((node) => !isInPlace(node, arrived.nodes.get(node.id))).map(({ id }) => id);
+  const changed = [...cards, ...newest.edges];
+  const laid = cards.filter((node) => !isInPlace(node, arrived.nodes.get(node.id))).map(({ id }) => id);
   if (changed.some(({ id }) => added.has(id))) return undefined;
   if ([...newest.addedNodeIds, ...laid].some(isOnGround)) return undefined;
   // A relation that undo brings back could close a circle with a new one, or be the same.
   if (below.edges.length > 0 && newest.addedEdgeIds.some(isToKnownCard)) return undefined;
   // Nobody would see undo take back a relation of a card that has gone.
   if (relations.some(({ source, target }) => isGone(source) || isGone(target))) return undefined;
-  const nodes = newest.nodes.map((node) => {
+  const nodes = cards.map((node) => {
     const earlier = touched.get(node.id);
     if (!earlier) return node;
     // One of them has laid the card elsewhere, the other has filled it, and undo keeps these apart.

@@ -4,6 +4,7 @@ import { isRecord } from '../../../../shared/values/is-record.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
 import {
   historyDifference,
+  isFilledBy,
   type VevaviHistoryDifference,
   type VevaviHistoryNode,
   type VevaviRows,
@@ -89,12 +90,12 @@ function withAdditions(back: VevaviHistoryDifference, step: VevaviHistoryDiffere
 
 /** Whether the step has filled the card, and undo leaves it so. */
 function keepsContent(
-  { id, currentRevisionId }: VevaviHistoryNode,
+  card: VevaviHistoryNode,
   nodes: VevaviRows['nodes'],
-  { rewrittenTexts }: Pick<VevaviHistoryDifference, 'rewrittenTexts'>,
+  step: Pick<VevaviHistoryDifference, 'rewrittenTexts'>,
 ): boolean {
-  const node = nodes.get(id);
-  return !currentRevisionId && Boolean(rewrittenTexts[id] && node?.currentRevisionId && !node.trashedAt);
+  const node = nodes.get(card.id);
+  return isFilledBy(step, card) && Boolean(node?.currentRevisionId && !node.trashedAt);
 }
 
 interface HistoryStepOptions {
@@ -126,9 +127,11 @@ function restoredNode(
   if (isUntouched && !currentRevisionId && isEmptied(present)) return stored;
   // Nothing is lost with it: the tool makes the same picture again, and for nothing.
   if (isUntouched && !currentRevisionId && isImageToolDraft(stored)) return { ...present, trashedAt: timestamp };
-  return isUntouched && currentRevisionId && hasText(id, currentRevisionId)
-    ? { ...stored, filePath: present.filePath }
-    : withPresentFile(present, stored);
+  if (isUntouched && currentRevisionId && hasText(id, currentRevisionId)) {
+    return { ...stored, filePath: present.filePath };
+  }
+  const kept = withPresentFile(present, stored);
+  return isFilledBy({ rewrittenTexts }, stored) ? { ...kept, x: present.x, y: present.y } : kept;
 }
 
 function isImageToolDraft({ dataJson }: VevaviHistoryNode): boolean {

@@ -178,9 +178,8 @@ it('keeps several cards together where the user sees them', () => {
   const isRowInSight = ([left, right]: Point[]) =>
     left!.y === right!.y && left!.x >= 0 && left!.x < right!.x && right!.x + size.width <= 800;
 
-  expect(placement.nextForResults(sessionId, [size, size], { sourceNodeIds: [], firstNodeId: 'first' })).toSatisfy(
-    isRowInSight,
-  );
+  const origin = { sourceNodeIds: [], firstNodeId: 'first' };
+  expect(placement.nextForResults(sessionId, [size, size, size], origin).slice(1)).toSatisfy(isRowInSight);
 });
 
 it.each([
@@ -204,7 +203,8 @@ it.each([
   placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width, height: 400 }, zoom: 1 });
   for (const isOfCard of [true, false]) {
     const origin = { sourceNodeIds: [], firstNodeId: 'first', isOfCard };
-    const places = placement.nextForResults(sessionId, [size, size], origin).sort((one, other) => one.x - other.x);
+    const [, ...places] = placement.nextForResults(sessionId, [size, size, size], origin);
+    places.sort((one, other) => one.x - other.x);
     expect(places).toEqual([
       expect.toSatisfy(({ x, y }: Point) => x >= 0 && x <= 50 && y >= 0 && y <= 46),
       expect.toSatisfy(({ x, y }: Point) => x >= 550 && x <= 600 && y >= 254 && y <= 300),
@@ -212,40 +212,77 @@ it.each([
   }
 });
 
-it.each([
+it.each<[string, { x: number; walls?: number[]; view?: number }, [number, number][]]>([
   [
-    'beside the first where there is room',
-    0,
+    'behind the first where there is room',
+    { x: 0 },
     [
-      { x: 164, y: 200 },
-      { x: 328, y: 200 },
+      [164, 200],
+      [328, 200],
     ],
   ],
   [
     'before it at the edge of the view',
-    500,
+    { x: 500 },
     [
-      { x: 172, y: 200 },
-      { x: 336, y: 200 },
+      [172, 200],
+      [336, 200],
     ],
   ],
   [
-    'in a second line between others',
-    250,
+    'on both sides of it',
+    { x: 250 },
     [
-      { x: 414, y: 200 },
-      { x: 250, y: 348 },
+      [86, 200],
+      [414, 200],
     ],
   ],
-])('puts results in line with the first: %s', (_case, x, places) => {
+  [
+    'closer together between others',
+    { x: 250, walls: [0] },
+    [
+      [374, 200],
+      [498, 200],
+    ],
+  ],
+  [
+    'in a second line where one has no room',
+    { x: 250, walls: [20], view: 580 },
+    [
+      [414, 200],
+      [250, 348],
+    ],
+  ],
+])('puts results in line with the first: %s', (_case, { x, walls = [], view = 600 }, places) => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   const size = { width: 100, height: 100 };
-  addNodes({ ...card('first', x, 200), data: size }, ...(x === 250 ? [{ ...card('a', 0, 200), data: size }] : []));
+  addNodes(...[x, ...walls].map((left) => ({ ...card(left === x ? 'first' : 'wall', left, 200), data: size })));
   const placement = new VevaviNodePlacementService(canvas);
-  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 600, height: 600 }, zoom: 1 });
-  expect(placement.nextForResults(sessionId, [size, size], { sourceNodeIds: [], firstNodeId: 'first' })).toEqual(
-    places,
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: view, height: 600 }, zoom: 1 });
+  const origin = { sourceNodeIds: [], firstNodeId: 'first' };
+  const [first, ...others] = placement.nextForResults(sessionId, [size, size, size], origin);
+  expect([first, ...others].map((place) => [place!.x, place!.y])).toEqual([[x, 200], ...places]);
+});
+
+it.each<[string, { source: [number, number]; wall?: number; width: number }, (number | string)[]]>([
+  ['grows away from a source on its right', { source: [664, 200], width: 179 }, [421, -65, 178]],
+  ['stays at a source on its right if it is narrower', { source: [664, 200], width: 101 }, [499, 169, 334]],
+  ['grows to the right behind its source', { source: [200, 200], width: 179 }, [449, 692, 935]],
+  ['does not grow over another card', { source: [664, 200], wall: 430, width: 179 }, [449, '449 349', '692 349']],
+])('keeps results of one order at even distances: the first %s', (_case, { source, wall, width }, places) => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const size = { width: 100, height: 100 };
+  addNodes(
+    { id: 'first', kind: 'instruction', x: 449, y: 200, data: { draft: { requestedKind: 'image' } } },
+    { id: 'source', x: source[0], y: source[1], data: size },
+    ...(wall === undefined ? [] : [{ id: 'wall', x: wall - 100, y: 200, data: size }]),
   );
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: { x: -200, y: 0, width: 2_000, height: 600 }, zoom: 1 });
+  const result = { width, height: 101 };
+  const origin = { sourceNodeIds: ['source'], firstNodeId: 'first', isOfCard: true };
+  const found = placement.nextForResults(sessionId, [result, result, result], origin);
+  expect(found.map(({ x, y }) => (y === 200 ? x : `${x} ${y}`))).toEqual(places);
 });
 
 it('leads the view not far away where it is full', () => {
@@ -366,7 +403,9 @@ it('leaves what follows from a card of the user near that in sight, although not
   const isNear = (place: Point) => Math.abs(place.x - x) < 700 && Math.abs(place.y - y) < 200;
   expect(placement.next(sessionId, ['2 2'], { ...size, isByUser: true })).toSatisfy(isNear);
   const origin = { sourceNodeIds: [], firstNodeId: '2 2', isOfCard: true };
-  expect(placement.nextForResults(sessionId, [size], origin)).toSatisfy((places: Point[]) => places.every(isNear));
+  expect(placement.nextForResults(sessionId, [size, size], origin)).toSatisfy((places: Point[]) =>
+    places.every(isNear),
+  );
 });
 
 it('lays what the user makes from a photo into free room in sight, or else beside that photo', () => {

@@ -9,6 +9,7 @@ import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
 import { CanvasInSight, type Wish } from '../layout/canvas-in-sight.js';
 import { type PicturePiece, placeOfPiece } from '../layout/picture-pieces.js';
 import { placeForBoard } from '../layout/place-for-board.js';
+import { placeOfFilled } from '../layout/place-of-filled.js';
 import {
   type AroundHand,
   type Arrangement,
@@ -137,8 +138,8 @@ export class VevaviNodePlacementService {
   }
 
   /**
-   * Places for results of one work that are to be compared: side by side. They go on from the card that has the first result,
-   * or else stand as a block where a new card would.
+   * Places for results of one work that are to be compared: side by side. They go on from the card that gets the first one, or
+   * else stand as a block where a new card would.
    */
   nextForResults(
     sessionOrVevaviId: string,
@@ -146,8 +147,15 @@ export class VevaviNodePlacementService {
     { sourceNodeIds, firstNodeId, isOfCard }: ResultOrigin,
   ): Point[] {
     const canvas = this.#open(sessionOrVevaviId);
-    const first = canvas.cards.find(({ id }) => id === firstNodeId);
-    if (first) return resultsBesideFirst(canvas, first, { sizes, isOfCard }).map(inWhole);
+    const filled = canvas.nodes.find(({ id }) => id === firstNodeId);
+    if (filled) {
+      const [size, ...others] = sizes;
+      const place = placeOfFilled(canvas, { node: filled, size: size!, sourceNodeIds });
+      if (others.length === 0) return [place];
+      const after = canvas.with(filled.id, { ...place, ...size! });
+      const first = after.cards.find(({ id }) => id === firstNodeId)!;
+      return [place, ...resultsBesideFirst(after, first, { sizes: others, isOfCard }).map(inWhole)];
+    }
     const rowLengths = Array.from({ length: resultsInRow }, (_, shorter) => resultsInRow - shorter);
     const arrangements = rowLengths.map((length) => inRows(sizes, firstPlace, length));
     const wishFor = (cards: Arrangement) => this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, boundsOf(cards));

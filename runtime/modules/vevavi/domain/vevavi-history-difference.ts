@@ -101,6 +101,14 @@ export function neededParts(step: VevaviHistoryDifference, present: VevaviRows):
   return [...nodeIds, ...changedParts(step)];
 }
 
+/** Whether the step has put the first content into the card. Its place may have changed with its size. */
+export function isFilledBy(
+  { rewrittenTexts }: Pick<VevaviHistoryDifference, 'rewrittenTexts'>,
+  { id, currentRevisionId }: VevaviHistoryNode,
+): boolean {
+  return !currentRevisionId && Boolean(rewrittenTexts[id]);
+}
+
 /** Whether the card lies where the other state has it. */
 export function isInPlace(node: VevaviHistoryNode, other: VevaviHistoryNode | undefined): boolean {
   return other !== undefined && placeMembers.every((member) => node[member] === other[member]);

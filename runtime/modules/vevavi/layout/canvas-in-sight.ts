@@ -82,6 +82,17 @@ export class CanvasInSight {
     return new CanvasInSight(others, this.#measuredSizes, this.#sight);
   }
 
+  /** The canvas as it is once this card has that place and size. */
+  with(nodeId: string, { x, y, width, height }: Rectangle): CanvasInSight {
+    const nodes = this.nodes.map((node) => (node.id === nodeId ? { ...node, x, y } : node));
+    return new CanvasInSight(nodes, new Map([...this.#measuredSizes, [nodeId, { width, height }]]), this.#sight);
+  }
+
+  /** Where a card lies, even if a collapsed group hides it. */
+  boundsOf(node: VevaviDocumentNode): Rectangle {
+    return { x: node.x, y: node.y, ...resolveVevaviNodeSize(node, this.#measuredSizes) };
+  }
+
   /** The part that the user sees, if anybody knows. */
   get view(): Rectangle | undefined {
     return this.#sight?.visibleBounds;

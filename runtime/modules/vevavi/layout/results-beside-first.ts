@@ -17,9 +17,7 @@ export function resultsBesideFirst(
   { sizes, isOfCard = false }: { sizes: readonly Size[]; isOfCard?: boolean },
 ): Rectangle[] {
   const { view } = canvas;
-  // A draft takes the size of its result, which is mostly that of the others.
-  const isDraft = canvas.nodes.find(({ id }) => id === first.id)?.data.draft !== undefined;
-  const lines = linesFrom({ ...first, ...(isDraft && sizes[0]) }, sizes);
+  const lines = linesFrom(first, sizes);
   const taken = new RectangleGrid(canvas.taken(), placementGap);
   const isFree = (card: Rectangle) => taken.isFree(card);
   const isWhollySeen = (card: Rectangle) => !view || overlapOf(card, view) > 0.99 * card.width * card.height;
@@ -96,8 +94,8 @@ function wayBetween(one: Rectangle, other: Rectangle): number {
 }
 
 /**
- * Who compares results looks along a line. Where it has no room, the others stand in one right below or above the first, or in
- * shorter ones that begin with it.
+ * Who compares results looks along a line, with the first anywhere in it. Where it has no room, the others stand in one right
+ * below or above the first, or in shorter ones that begin with it.
  */
 function linesFrom(first: Rectangle, sizes: readonly Size[]): [Rectangle[], ...Rectangle[][]] {
   const onRight = (rowLength: number) => inRows([first, ...sizes], first, rowLength).slice(1);
@@ -107,5 +105,26 @@ function linesFrom(first: Rectangle, sizes: readonly Size[]): [Rectangle[], ...R
   const onLeft = movedTo({ x: first.x - newCardGaps.beside - width, y: first.y }, others);
   const [below, above] = [first.y + first.height + newCardGaps.below, first.y - newCardGaps.below - height];
   const closeBy = [below, above].flatMap((y) => [first.x, rightEnd].map((x) => movedTo({ x, y }, others)));
-  return [onRight(resultsInRow), onLeft, onRight(3), onRight(2), ...closeBy, onRight(1)];
+  const inRow =
+    sizes.length < resultsInRow
+      ? [newCardGaps.beside, placementGap].flatMap((gap) =>
+          sizes.map((_, before) => rowAround(first, sizes, { before, gap })),
+        )
+      : [];
+  return [onRight(resultsInRow), onLeft, ...inRow, onRight(3), onRight(2), ...closeBy, onRight(1)];
+}
+
+/** Results in one row with the first, some before it and the others behind. */
+function rowAround(
+  first: Rectangle,
+  sizes: readonly Size[],
+  { before, gap }: { before: number; gap: number },
+): Rectangle[] {
+  let x = sizes.slice(0, before).reduce((start, { width }) => start - width - gap, first.x);
+  return sizes.map((size, index) => {
+    if (index === before) x = first.x + first.width + gap;
+    const card = { ...size, x, y: first.y };
+    x += size.width + gap;
+    return card;
+  });
 }
