@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it, vi } from 'vitest';
+import type { Size } from '../../shared/contracts/foundation.js';
 import type { ImageTransform } from '../../shared/contracts/image-transform.js';
 import { overlapOf } from '../modules/vevavi/layout/rectangles.js';
 import { estimateVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
@@ -33,7 +34,8 @@ async function openPicture() {
     items: [{ id: 'boat', name: 'boat.png', kind: 'image', localPath, size, contentHash, width: 101, height: 60 }],
   });
   const { versionId } = items[0]!.assetRef!;
-  const draft = async (mode: 'crop' | 'split' = 'crop', source = sourceNodeId) => {
+  type Mode = 'crop' | 'split' | 'orient' | 'upscale';
+  const draft = async (mode: Mode = 'crop', source = sourceNodeId, draftShape?: Size) => {
     const created = await send({
       type: 'vevavi.node.create',
       sessionId,
@@ -43,6 +45,7 @@ async function openPicture() {
       title: 'Crop',
       sourceNodeIds: [source],
       draftImageTransform: { mode, sourceVersionId: versionId },
+      draftShape,
     });
     return created.nodeIds![0]!;
   };
@@ -114,6 +117,23 @@ it.each<[name: string, changes: Partial<ImageTransform>, corners: { from: number
   const targetNodeId = await picture.draft();
   await picture.transform({ targetNodeId, ...changes });
   expect(await picture.corners(targetNodeId)).toEqual(corners);
+});
+
+it.each<['crop' | 'orient' | 'upscale', Size, Partial<ImageTransform>, widthOfSource: number]>([
+  ['crop', { width: 75, height: 60 }, { crop: { left: 0, top: 0, width: 75, height: 60 } }, 75 / 101],
+  ['orient', { width: 60, height: 101 }, { rotate: 90 }, 60 / 101],
+  ['upscale', { width: 202, height: 120 }, { width: 202, height: 120, withoutEnlargement: false }, 1],
+])('shows the result of %s at the scale of a picture that was enlarged', async (mode, shape, changes, share) => {
+  const { draft, transform, canvas, services, sessionId, sourceNodeId } = await openPicture();
+  const size = (nodeId: string) => estimateVevaviNodeSize(canvas().nodes.find(({ id }) => id === nodeId)!);
+  const firstSize = size(sourceNodeId);
+  const enlarged = { width: firstSize.width * 3, height: firstSize.height * 3 };
+  services.vevaviNodeGeometryMutations.resize({ sessionOrVevaviId: sessionId, nodeId: sourceNodeId, ...enlarged });
+  const targetNodeId = await draft(mode, sourceNodeId, shape);
+  const before = size(targetNodeId);
+  await transform({ targetNodeId, ...changes });
+  expect(size(targetNodeId)).toEqual(before);
+  expect(before.width / size(sourceNodeId).width).toBeCloseTo(share, 2);
 });
 
 it('puts further pieces beside their source, joined to it, and one undo takes each back', async () => {

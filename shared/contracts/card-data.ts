@@ -75,6 +75,8 @@ export const draftApiTool = exactRecord({ kind: oneOf('remove-background', 'expa
 
 /** Width and height of the picture that a tool makes. Its card has that shape from the beginning. */
 export const draftShape = exactRecord({ width: wholeNumber(1), height: wholeNumber(1) });
+/** The card is larger than at first where somebody has enlarged the picture from which it is made. */
+const shapeOfCard = exactRecord({ width: wholeNumber(1), height: wholeNumber(1), cardWidth: optional(wholeNumber(1)) });
 
 export const draftPromptLength = 12_000;
 /** What a draft keeps for making its content. */
@@ -84,7 +86,7 @@ export const draftMembers = {
   generation: { test: leftToService(generationSpec, isReadableGeneration), reach: 'anywhere' },
   imageTransform: { test: leftToService(draftImageTransform, anyRecord), reach: 'here' },
   apiTool: { test: leftToService(draftApiTool, anyRecord), reach: 'here' },
-  shape: { test: leftToService(draftShape, anyRecord), reach: 'here' },
+  shape: { test: leftToService(shapeOfCard, anyRecord), reach: 'here' },
 } as const satisfies Record<string, CardMember>;
 export type VevaviNodeDraft = ValuesIn<typeof draftMembers>;
 

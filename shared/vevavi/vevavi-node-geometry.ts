@@ -60,9 +60,12 @@ export const DRAFT_NODE_CARD_SIZE = Math.ceil(gridFrame + Math.sqrt(SINGLE_ASSET
 /** The draft of a tool has the shape of its result, and is a square otherwise. */
 export function draftCardSize({ shape }: VevaviNodeDraft): Size {
   const result = shape && vevaviAssetGridGeometry([{ id: '', ...shape }]);
-  return result
-    ? { width: result.cardWidth, height: result.cardHeight }
-    : { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
+  if (!result) return { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
+  const { cardWidth: width, cardHeight: height } = result;
+  const bounds = vevaviSingleAssetResizeBounds(result);
+  return (
+    (shape.cardWidth && preserveVevaviNodeAspectSize(shape.cardWidth, width / height, bounds)) || { width, height }
+  );
 }
 
 export const IMPORTED_ASSET_NODE_GAP = 44;

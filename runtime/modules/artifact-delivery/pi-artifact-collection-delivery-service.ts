@@ -3,6 +3,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
+import { draftCardSize } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { assertArtifactFileMatches } from '../../project-folder/asset-file-guards.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
@@ -365,6 +366,7 @@ export class PiArtifactCollectionDeliveryService {
     const { verificationStatus: status } = item;
     return {
       ...kept,
+      ...(filled?.shape?.cardWidth && draftCardSize(filled)),
       eyebrow: 'NODE FILE',
       title: (isKept && target.title) || ownTitle,
       description,

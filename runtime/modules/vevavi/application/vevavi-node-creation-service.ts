@@ -29,6 +29,7 @@ import {
   restoredVersionData,
   textFileContent,
 } from './created-node-data.js';
+import { draftAtScale } from './draft-at-scale.js';
 import { groupByPlace } from './group-by-place.js';
 import { layOnTop } from './lay-on-top.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
@@ -127,7 +128,9 @@ export class VevaviNodeCreationService {
 
   addDraft(input: VevaviDraftInput): string {
     const { sessionOrVevaviId, sourceNodeIds = [], position, isByUser, initial, ...intent } = input;
-    const data = draftNodeData({ ...intent, ...initial });
+    const { documents, host } = this.#deps;
+    const [source] = documents.findNodeRecords(host.getVevaviId(sessionOrVevaviId), sourceNodeIds.slice(0, 1));
+    const data = draftNodeData({ ...draftAtScale(intent, source), ...initial });
     const place = { position, isByUser };
     return this.addNodeWithSources({ sessionOrVevaviId, kind: 'instruction', data, sourceNodeIds, ...place });
   }
