@@ -37,7 +37,8 @@ export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNo
           actions={actions}
           phase={phase}
           placeAtCard={(nodeId, size) => placeAtCard(context, nodeId, size)}
-          onClose={() => view.update({ preview: undefined })}
+          // A text is saved first, and meanwhile another one may have been opened.
+          onClose={() => view.update((now) => (now.preview === preview ? { preview: undefined } : {}))}
         />
       )}
     </PresenceLayer>

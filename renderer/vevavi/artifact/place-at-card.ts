@@ -1,7 +1,7 @@
-import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { othersInView } from '../node/others-in-view.js';
-import { placeBar } from '../node/place-bar.js';
+import { hidesMiddle, placeBar } from '../node/place-bar.js';
 import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 
 export interface PlaceAtCard extends Point {
@@ -30,12 +30,18 @@ export function placeAtCard(
       return node ? [[id, node]] : [];
     }),
   );
-  const cards = othersInView({ nodes, edges: flow.getEdges() }, { nodeId, viewport, stage: { width, height } });
+  const board = { width, height };
+  const cards = othersInView({ nodes, edges: flow.getEdges() }, { nodeId, viewport, stage: board }) ?? [];
+  const wish = { card, bar: size, side: 'bottom' } as const;
+  const onBoard = placeBar({ ...wish, stage: board, others: cards });
+  const isInTheWay = (at: Rectangle) => overlaps(card, at) || hidesMiddle(at, { others: cards });
   // Rather than pictures, it covers a part of the conversation.
   const conversation = { x: width, y: 0, width: window.innerWidth - left - width, height };
   const room = { width: window.innerWidth - left, height };
-  const others = [...(cards ?? []), conversation];
-  const place = placeBar({ card, bar: size, stage: room, side: 'bottom', others });
+  const place =
+    onBoard && !isInTheWay({ ...size, ...onBoard })
+      ? onBoard
+      : placeBar({ ...wish, stage: room, others: [...cards, conversation] });
   if (!place) return undefined;
   const isBeside = place.y < card.y + card.height;
   const growsUp = isBeside && (place.y + size.height <= card.y || place.y + size.height / 2 > height / 2);

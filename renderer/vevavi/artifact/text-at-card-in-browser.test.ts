@@ -35,3 +35,40 @@ test('a text is written beside its card, which stays in sight, and a press elsew
   await editor.waitFor({ state: 'detached' });
   await page.close();
 });
+
+test('while a text is written, the canvas around it can be moved, and a card be taken hold of', async () => {
+  const page = await browser.openCanvas('vevavi-cards');
+  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
+  const cards = page.locator('.react-flow__node');
+  const editor = page.getByRole('dialog');
+  await cards.filter({ hasText: 'Brief' }).first().dblclick();
+  await editor.getByRole('textbox').waitFor();
+  // Longer than a double click takes.
+  await page.waitForTimeout(600);
+  const edges = await editor.boundingBox();
+  const free = await cards.evaluateAll((all) => {
+    const isFree = (card: Element) => {
+      const { x, y, width, height } = card.getBoundingClientRect();
+      return card.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    };
+    return all.findIndex((card) => isFree(card) && !card.textContent?.includes('Brief'));
+  });
+  const middle = async () => {
+    const { x, y, width, height } = (await cards.nth(free).boundingBox())!;
+    return { x: x + width / 2, y: y + height / 2 };
+  };
+  const before = await middle();
+  await page.mouse.move(before.x, before.y);
+  await page.mouse.wheel(0, 30);
+  await expect.poll(async () => (await middle()).y).toBeCloseTo(before.y - 30, 0);
+  expect(await editor.boundingBox()).toEqual(edges);
+
+  const { x, y } = await middle();
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 40, y + 20, { steps: 5 });
+  await page.mouse.up();
+  await editor.waitFor({ state: 'detached' });
+  expect((await middle()).x).toBeCloseTo(x + 40, 0);
+  await page.close();
+});

@@ -47,6 +47,14 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
   const place = usePlace(dialog, placeFor);
   const isPlaced = place !== undefined && !maximized;
   useCloseKeys(phase !== 'closing', onClose);
+  // The second half of a double click falls on what the first has opened.
+  const isLater = ({ timeStamp }: { timeStamp: number }) => timeStamp - openedAt > doubleClickMs;
+  const pointerdown = useEffectEvent((event: PointerEvent) => {
+    if (isLater(event) && !dialog.current?.contains(event.target as Node)) onClose();
+  });
+  // The canvas around it goes on as ever: a press there closes it, and takes hold of a card as well.
+  const isBesideCanvas = isPlaced && phase !== 'closing';
+  useEffect(() => (isBesideCanvas ? hear(window, { pointerdown }, { capture: true }) : undefined), [isBesideCanvas]);
   useEffect(() => {
     // Not on the first button: its frame would stand out beside the picture.
     if (!dialog.current?.contains(document.activeElement)) dialog.current?.focus({ preventScroll: true });
@@ -54,8 +62,7 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
   return (
     <div
       className={`veil viewer-veil ${isPlaced ? 'is-clear' : ''}`}
-      // The second half of a double click falls on what the first has opened.
-      onPointerDown={(event) => dismissOnBackdrop(event, onClose, event.timeStamp - openedAt > doubleClickMs)}
+      onPointerDown={(event) => dismissOnBackdrop(event, onClose, isLater(event))}
     >
       <div
         ref={dialog}

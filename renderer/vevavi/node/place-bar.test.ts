@@ -100,6 +100,13 @@ test('the line of a label that is nudged goes along, and folds where it has no r
   expect(stood.prompt).toEqual({ x: 357, y: 363, ...foldedBar });
 });
 
+test('the button of a title that lies on a picture leaves its last letters in sight', () => {
+  const title = at(300, 340, 101, 47);
+  const { prompt } = placeBars({ card: title, stage, others: [at(200, 100, 400, 500)] }, { prompt: line.bar }, afresh);
+  expect(prompt).toMatchObject(foldedBar);
+  expect(overlaps(prompt!, title)).toBe(false);
+});
+
 test('the tools of a card leave the middle of one that comes below them', () => {
   const sizes = { tools: tools.bar };
   const scene = { card: at(634, 300, 45, 59), stage };

@@ -108,7 +108,7 @@ function canStay(place: Rectangle & { at: Standing }, wish: BarPlace, since: 'st
 const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
 
 /** Where one clicks a card: around its middle. */
-const hidesMiddle = (place: Rectangle, { others = [] }: Pick<BarPlace, 'others'>) =>
+export const hidesMiddle = (place: Rectangle, { others = [] }: Pick<BarPlace, 'others'>) =>
   others.some(({ x, y, width, height }) =>
     overlaps({ x: x + width / 4, y: y + height / 4, width: width / 2, height: height / 2 }, place),
   );
@@ -187,7 +187,9 @@ function foldedPlace(name: BarName, { card, stage, tools, others = [] }: BarPlac
     { x: inside.x, y: card.y - titleHeight - height },
     { x: card.x - handlesWidth - width, y: inside.y },
   ];
-  const taken = tools ? [...others, tools] : others;
+  // A title often lies on a picture, which is no neighbour then.
+  const neighbours = others.filter((other) => coveredShare(card, other) < 0.99);
+  const taken = tools ? [...neighbours, tools] : neighbours;
   const isFree = (place: Point) => !taken.some((other) => overlaps(other, { ...foldedBar, ...place }));
   const { x, y } = (!inset && beside.find(isFree)) || inside;
   return { ...foldedBar, x: between(x, 0, stage.width - width), y: between(y, 0, stage.height - height) };
