@@ -113,6 +113,7 @@ it.each([
   ['in one row below where the view ends', 5, { x: 500, y: 540 }, [0, 550, 1_000, 60]],
   ['beside', 3, { x: 740, y: 200 }, [720, 0, 280, 800]],
   ['below, a little beyond the view,', 6, { x: 500, y: 540 }, [0, 550, 1_000, 60]],
+  ['below, and beyond no other side of the view,', 6, { x: 380, y: 540 }, [0, 550, 1_000, 60]],
 ] as const)(
   'lays photos %s a group rather than upon it when the hand is there',
   (_case, count, hand, [x, y, width, height]) => {
@@ -122,6 +123,8 @@ it.each([
       view: box([0, 0, 1_100, 700]),
       besideGroups: [group],
     });
-    expect(overlapOf(boundsOf(cards), group)).toBe(0);
+    const block = boundsOf(cards);
+    expect(overlapOf(block, group)).toBe(0);
+    expect([block.x >= 0, block.x + block.width <= 1_100]).toEqual([true, true]);
   },
 );

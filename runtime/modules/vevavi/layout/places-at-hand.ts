@@ -7,7 +7,7 @@ import {
   type VevaviAssetSize,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, grownBy, overlapOf } from './rectangles.js';
+import { boundsOf, overlapOf } from './rectangles.js';
 
 /** Cards that come together, in one of the ways in which they can lie around the hand. */
 export type Arrangement = readonly Rectangle[];
@@ -88,15 +88,23 @@ export function onTopAtHand(arrangements: readonly Arrangement[], around: Around
   const groups = new RectangleGrid(around.besideGroups);
   const limits = limitsFor(arrangements, around);
   const { width, height } = boundsOf(arrangements[0]!);
-  const partlySeen = { ...limits, area: limits.area && grownBy(Math.min(width, height) / 3, limits.area) };
+  const beyond = Math.min(width, height) / 3;
+  const partlySeen = [[0, beyond] as const, [beyond, 0] as const, [beyond, beyond] as const].map(([across, down]) => ({
+    ...limits,
+    area: limits.area && grownAlong(limits.area, across, down),
+  }));
   const onTop = (isBeside: (card: Rectangle) => boolean, within = limits) => {
     const near = (reach: Reach, isRight: (card: Rectangle) => boolean) =>
       nearest(arrangements, { ...within, reach, isRight: (card) => isBeside(card) && isRight(card) });
     return near(none, hidesNone) ?? near(besideLowCards, isClearOfSmaller) ?? near(half, hidesNone) ?? near(half, any);
   };
   const isBesideGroups = (card: Rectangle) => groups.isFree(card);
-  // Rather a little beyond the view than upon a group to which they do not belong.
-  return onTop(isBesideGroups) ?? onTop(isBesideGroups, partlySeen) ?? onTop(any)!;
+  // Rather a little beyond one side of the view than upon a group to which they do not belong.
+  for (const within of [limits, ...partlySeen]) {
+    const cards = onTop(isBesideGroups, within);
+    if (cards) return cards;
+  }
+  return onTop(any)!;
 }
 
 const any = () => true;
@@ -155,6 +163,13 @@ function nearest(
   }
   return best;
 }
+
+const grownAlong = ({ x, y, width, height }: Rectangle, across: number, down: number): Rectangle => ({
+  x: x - across,
+  y: y - down,
+  width: width + 2 * across,
+  height: height + 2 * down,
+});
 
 function nearestWithin(area: Rectangle, { x, y, width, height }: Rectangle): Point {
   return {
