@@ -16,8 +16,8 @@ export function placesInTurn({ services, sessionId }: Pick<PiRunContext, 'servic
     if (calls !== turn) {
       turn = calls;
       const cards = calls.filter(({ name, arguments: args }) => name === toolName && isOfNothing(args));
-      const rows = rowsOf(cards).map((row) => row.map(sizeOf));
-      const found = cards.length > 1 ? services.vevaviNodePlacement.nextInRows(sessionId, rows) : [];
+      const arrangements = rowLengths.map((length) => rowsOf(cards, length).map((row) => row.map(sizeOf)));
+      const found = cards.length > 1 ? services.vevaviNodePlacement.nextInRows(sessionId, arrangements) : [];
       places = new Map(found.map((place, index) => [cards[index]!.id, place]));
     }
     return places.get(toolCallId);
@@ -34,13 +34,16 @@ export function noteContent(text: string, width?: number): Pick<VevaviNodeData, 
 const isOfNothing = ({ sourceNodeIds, interactionStepId }: ToolCallContent['arguments']) =>
   interactionStepId === undefined && !(Array.isArray(sourceNodeIds) && sourceNodeIds.length > 0);
 
-/** Cards that name the same row stand in it, others in rows of four. */
-function rowsOf(cards: readonly ToolCallContent[]): ToolCallContent[][] {
+/** Shorter rows are for a view that is too narrow for the usual ones. */
+const rowLengths = [resultsInRow, 3, 2];
+
+/** Cards that name the same row stand in it, others in rows of this length. */
+function rowsOf(cards: readonly ToolCallContent[], rowLength: number): ToolCallContent[][] {
   const rows: ToolCallContent[][] = [];
   for (const card of cards) {
     const last = rows.at(-1);
     const { row } = card.arguments;
-    const goesOn = last && last[0]!.arguments.row === row && (row !== undefined || last.length < resultsInRow);
+    const goesOn = last && last[0]!.arguments.row === row && (row !== undefined || last.length < rowLength);
     if (goesOn) last.push(card);
     else rows.push([card]);
   }

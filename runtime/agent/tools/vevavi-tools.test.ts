@@ -186,8 +186,8 @@ it('puts the draft of several pictures where all of them have room side by side'
   const { x, y } = card(nodeId).position;
   const size = { width: 135, height: 135 };
   const origin = { sourceNodeIds: [], firstNodeId: nodeId };
-  const others = services.vevaviNodePlacement.nextForResults(sessionId, [size, size, size], origin);
-  expect(others).toEqual([199, 398, 597].map((beside) => ({ x: x + beside, y })));
+  const results = services.vevaviNodePlacement.nextForResults(sessionId, Array(4).fill(size), origin);
+  expect(results).toEqual([0, 199, 398, 597].map((beside) => ({ x: x + beside, y })));
 });
 
 it('says how large cards are with their new texts, and keeps all of a text in sight that was', async () => {

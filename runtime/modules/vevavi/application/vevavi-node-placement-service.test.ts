@@ -166,7 +166,30 @@ it.each<[string, { cards: [number, number][]; view: Rectangle; hand?: Point }, P
   const placement = new VevaviNodePlacementService(canvas);
   placement.see(sessionId, { visibleBounds: view, zoom: 1, ...(hand && { hand: { ...hand, ...size } }) });
   const rows = cards.length > 1 ? [[size, size], [size]] : [Array(4).fill(size), [size], [size]];
-  expect(placement.nextInRows(sessionId, rows)[0]).toEqual(place);
+  expect(placement.nextInRows(sessionId, [rows])[0]).toEqual(place);
+});
+
+it.each([
+  ['four columns where the user sees room for them', 1_200, 4],
+  ['three in a narrower view', 900, 3],
+  ['two in one that is narrower still', 600, 2],
+  ['the usual four where it ends out of sight in any case', 200, 4],
+])('lays a board of an agent in %s', (_case, width, columns) => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const size = { width: 220, height: 100 };
+  addNodes({ id: 'photo', x: 0, y: 0, data: size });
+  const placement = new VevaviNodePlacementService(canvas);
+  const view = { x: 0, y: 0, width, height: width > 200 ? 900 : 150 };
+  placement.see(sessionId, { visibleBounds: view, zoom: 1 });
+  const inRowsOf = (length: number) =>
+    [0, 1, 2].map((row) =>
+      Array(6)
+        .fill(size)
+        .slice(row * length, (row + 1) * length),
+    );
+  const arrangements = [4, 3, 2].map((length) => inRowsOf(length).filter((row) => row.length > 0));
+  const places = placement.nextInRows(sessionId, arrangements);
+  expect(new Set(places.map(({ x }) => x)).size).toBe(columns);
 });
 
 it('keeps several cards together where the user sees them', () => {

@@ -167,10 +167,21 @@ export class VevaviNodePlacementService {
     return movedTo(canvas.nearestRoom(wishFor(usual!)), usual!).map(inWhole);
   }
 
-  /** Places for cards that an agent makes at once, in the rows that it wants. They keep them: nothing moves afterwards. */
-  nextInRows(sessionOrVevaviId: string, rows: readonly (readonly Size[])[]): Point[] {
-    const cards = inGivenRows(rows, firstPlace);
-    return movedTo(placeForBoard(this.#open(sessionOrVevaviId), boundsOf(cards)), cards).map(inWhole);
+  /**
+   * Places for cards that an agent makes at once, in the rows that it wants: in the first of these arrangements of which the
+   * user sees most. They keep them: nothing moves afterwards.
+   */
+  nextInRows(sessionOrVevaviId: string, arrangements: readonly (readonly (readonly Size[])[])[]): Point[] {
+    const canvas = this.#open(sessionOrVevaviId);
+    const { view } = canvas;
+    const boards = arrangements.map((rows) => {
+      const cards = inGivenRows(rows, firstPlace);
+      const block = boundsOf(cards);
+      const place = placeForBoard(canvas, block);
+      const seen = view ? overlapOf({ ...block, ...place }, view) / (block.width * block.height) : 0;
+      return { places: movedTo(place, cards).map(inWhole), seen };
+    });
+    return boards.reduce((best, board) => (board.seen > best.seen + 0.01 ? board : best)).places;
   }
 
   /**
