@@ -9,6 +9,7 @@ import { approvalCapabilityLabel, approvalPresentation } from '../approvals/appr
 import { interactionRequest } from '../approvals/interaction-request.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { MessageResponse } from '../timeline/message-response.js';
+import { ShowResults } from '../timeline/show-results.js';
 import { interactionToolName, type TimelineItem } from '../timeline/timeline-items.js';
 import { TryAgain } from '../timeline/try-again.js';
 import type { OpenRuns, WaitingRun } from './open-runs.js';
@@ -60,6 +61,7 @@ export function AgentTimeline(props: AgentTimelineProps): ReactNode {
           <PendingInteraction {...props} run={interactionRun} />
         </li>
       )}
+      <ShowResults />
       <TryAgain />
     </ol>
   );

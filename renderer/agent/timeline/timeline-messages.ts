@@ -50,6 +50,7 @@ export const timelineMessages = {
   'agent.order.arrived': ['之后已取回', 'It has arrived since'],
   'agent.order.givenUp': ['已放弃取回', 'You have given this up'],
   'agent.run.tryAgain': ['重试', 'Try again'],
+  'agent.run.showResults': ['在画布上查看', 'Show on the canvas'],
   'agent.run.paused': ['任务已暂停，可以继续', 'The task is paused and can be resumed'],
   'agent.run.interrupted': [
     '应用在任务进行时停止。已完成的内容会保留，你可以继续这个任务。',

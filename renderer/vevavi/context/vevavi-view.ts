@@ -84,6 +84,8 @@ export interface VevaviViewState {
   placedNodeIds?: string[];
   /** Says what was done just now and cannot be seen on the canvas. Each has an object of its own. */
   unseenWork?: { said: string };
+  /** What the agent has made out of sight, until the user sees some of it. `show` goes there. */
+  unseenResults?: { nodeIds: string[]; show(): void };
   preview?: ArtifactPreview;
 
   /** Conversations beside which the user begins a new one, by canvas and agent: what is sent next is its first message. */

@@ -16,6 +16,7 @@ import { useAgentWorkView } from '../flow/use-agent-work-view.js';
 import { useKeyMoves } from '../flow/use-key-moves.js';
 import { useNodeConnections } from '../flow/use-node-connections.js';
 import { useNodeDrag } from '../flow/use-node-drag.js';
+import { useWayToResults } from '../flow/way-to-results.js';
 import { showArrivals } from '../navigation/node-navigation.js';
 import { vevaviNodeTypes } from '../node/creative-node.js';
 import { useNodeProjection } from '../projection/use-node-projection.js';
@@ -42,6 +43,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   useFocusAtSelection(context, selectedNodeIds);
   useOutsideFiles(context);
   useAgentWorkView(context);
+  useWayToResults(context);
 
   const open = useCallback((node: VevaviNode, plays?: boolean) => openNode(context, node, { plays }), [context]);
   const { onMoveStart, ...viewport } = useVevaviViewport(context);

@@ -12,6 +12,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { boundsInSight } from '../flow/fit-cards.js';
+import { forgetSeenResults } from '../flow/way-to-results.js';
 import { placeOf } from '../rules/rectangles.js';
 
 /** Stores where the user looks, and shows what another window has stored. */
@@ -88,11 +89,12 @@ function handOf({ flow, view }: VevaviContext): Rectangle | undefined {
   return cards.length > 0 ? boundsOf(cards.map(placeOf)) : undefined;
 }
 
-/** Tells the runtime where the user looks, because new cards come where there is room in sight. */
+/** Tells where the user looks: new cards come where there is room in sight. */
 function reportSight(context: VevaviContext): void {
   const { conversation, flow } = context;
   const visibleBounds = boundsInSight(context);
   if (!conversation || !flow || !visibleBounds) return;
+  forgetSeenResults(context);
   const command = {
     type: 'vevavi.sight.report',
     sessionId: conversation.id,
