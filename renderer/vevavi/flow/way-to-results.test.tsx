@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { expect, test } from 'vitest';
 import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
-import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
+import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 
@@ -17,7 +17,6 @@ const run = {
   kernel: 'pi',
   title: 'Ideas',
   progress: 0,
-  steps: [],
   ...times,
 } as const;
 
@@ -27,35 +26,62 @@ function madeByAgent(id: string, x: number) {
   return sampleNode({ id, position: { x, y: 0 }, file });
 }
 
+async function openWithAgent(nodes: VevaviNode[]) {
+  const page = await openVevavi({ nodes });
+  page.desktop.push({ type: 'agent.activity', sessionId: 'session-1', runId: 'run', activity: answer });
+  let revision = 0;
+  return {
+    ...page,
+    view: () => page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform,
+    async tellRun(status: AgentRun['status']) {
+      const value = { streamId: 'runs', fromRevision: revision, toRevision: ++revision, sessionId: 'session-1' };
+      const replace = { type: 'replace' as const, runs: [{ ...run, status, steps: [] }] };
+      const delta = {
+        domain: 'agent.runs.delta' as const,
+        value: { ...value, changes: [replace] as [typeof replace] },
+      };
+      page.desktop.push({ type: 'snapshot.delta', delta });
+      await rest(700);
+    },
+  };
+}
+
+const rest = (ms: number) => act(() => new Promise((resolve) => setTimeout(resolve, ms)));
+
 test.each([
   ['out of sight', 9_000, true],
   ['in sight', 600, false],
 ])('leads from the conversation to what the agent has made, where that is %s', async (_, x, leads) => {
-  const page = await openVevavi({ nodes: [sampleNode({ id: 'own' }), madeByAgent('idea', x)] });
-  page.desktop.push({ type: 'agent.activity', sessionId: 'session-1', runId: 'run', activity: answer });
-  let revision = 0;
-  const tellRun = async (status: AgentRun['status']) => {
-    const value = { streamId: 'runs', fromRevision: revision, toRevision: ++revision, sessionId: 'session-1' };
-    const changes: [{ type: 'replace'; runs: AgentRun[] }] = [
-      { type: 'replace', runs: [{ ...run, status, steps: [] }] },
-    ];
-    page.desktop.push({
-      type: 'snapshot.delta',
-      delta: { domain: 'agent.runs.delta', value: { ...value, changes } },
-    });
-    await act(() => new Promise((resolve) => setTimeout(resolve, 700)));
-  };
-  await tellRun('running');
+  const page = await openWithAgent([sampleNode({ id: 'own' }), madeByAgent('idea', x)]);
+  await page.tellRun('running');
   expect(page.text()).not.toContain(showOnCanvas);
-  await tellRun('completed');
+  await page.tellRun('completed');
   expect(page.text()?.includes(showOnCanvas)).toBe(leads);
   expect(page.selected()).toEqual([]);
   if (!leads) return;
 
-  const { transform } = page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style;
+  const before = page.view();
   await page.user.press(showOnCanvas);
-  await act(() => new Promise((resolve) => setTimeout(resolve, 400)));
+  await rest(400);
   expect(page.selected()).toEqual(['idea']);
-  expect(page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform).not.toBe(transform);
+  expect(page.view()).not.toBe(before);
   expect(page.text()).not.toContain(showOnCanvas);
+});
+
+test('the view goes after selected cards that the agent puts in order elsewhere', async () => {
+  const ids = ['a', 'b'];
+  const page = await openWithAgent([
+    sampleNode({ id: 'own', position: { x: 0, y: 900 } }),
+    ...ids.map((id) => sampleNode({ id })),
+  ]);
+  await page.click('a');
+  await page.click('b', { shiftKey: true });
+  expect(page.selected()).toEqual(ids);
+  await page.tellRun('running');
+  const before = page.view();
+  const changes = ids.map((nodeId, index) => ({ nodeId, x: index * 300, y: -2_000 }));
+  const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
+  page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+  await rest(700);
+  expect(page.view()).not.toBe(before);
 });
