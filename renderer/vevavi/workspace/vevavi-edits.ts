@@ -141,13 +141,14 @@ async function goOnWithReturned(context: VevaviContext, direction: 'undo' | 'red
   tool?.focus({ preventScroll: true });
 }
 
-/** Several selected cards, what is in a selected group, or else the whole canvas. */
+/** Several selected cards, what is in the group that is selected or has the selected card, or else the whole canvas. */
 export async function quickAlign(context: VevaviContext): Promise<void> {
   const { activeSessionId, conversation, geometry, invoke, view } = context;
   const { selectedNodeIds } = view.getState();
   await geometry.settled();
-  const isGroup = conversation?.nodes.some(({ id, kind }) => kind === 'group' && id === selectedNodeIds[0]);
-  const nodeIds = isGroup || selectedNodeIds.length > 1 ? selectedNodeIds : undefined;
+  const selected = conversation?.nodes.find(({ id }) => id === selectedNodeIds[0]);
+  const groupId = selected?.kind === 'group' ? selected.id : selected?.groupId;
+  const nodeIds = selectedNodeIds.length > 1 ? selectedNodeIds : groupId ? [groupId] : undefined;
   const { current: sessionId } = activeSessionId;
   if (!sessionId) return;
   await keepInView(context, async () => {

@@ -280,6 +280,21 @@ it('makes room in a group for a photo that was made larger until it reached unde
   ]);
 });
 
+it('leaves a single card in its group that was marked along with others outside of it', () => {
+  const { addCard, groups, vevaviId, align, placeOf } = open();
+  addCard('in group', 1_200, 100);
+  addCard('beside it', 1_500, 100);
+  groups.createGroup(vevaviId, { title: 'Visitors', nodeIds: ['in group', 'beside it'] });
+  for (const [at, id] of ['a', 'b', 'c'].entries()) addCard(id, at * 240, 100 + at * 9);
+  align({ scope: 'nodes', nodeIds: ['a', 'b', 'c', 'in group'] });
+  expect(['a', 'b', 'c', 'in group'].map(placeOf)).toEqual([
+    [0, 100],
+    [240, 100],
+    [480, 100],
+    [1_200, 100],
+  ]);
+});
+
 it('never moves what is not named', async () => {
   const { addCard, groups, vevaviId, align, documents, node } = open();
   const ids = Array.from({ length: 12 }, (_, at) => `${at}`);

@@ -1,6 +1,7 @@
 import type { Point } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import { besideOthers, type StayingCard } from '../layout/beside-others.js';
 import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
@@ -169,6 +170,8 @@ function partsOf(content: readonly VevaviNode[], { scope, nodeIds = [] }: Vevavi
   const added = content.filter(({ id, groupId = '' }) => given.has(id) && named.has(groupId));
   const members = content.filter(({ groupId = '' }) => named.has(groupId));
   if (named.size === 1 && added.length > 0 && added.length < members.length) named = new Set(added.map(({ id }) => id));
+  // A band around cards easily takes one of the group beside them, too. That stays in its group.
+  named = withCompany(content.filter(({ id }) => named.has(id)));
   const isNamed = ({ id, groupId = '' }: VevaviNode) => named.has(id) || named.has(groupId);
   const isEntered = ({ kind, data }: VevaviNode) => named.size === 1 && kind === 'group' && !data.collapsed;
   const marked = content.filter((node) => isNamed(node) && !isEntered(node));
@@ -176,6 +179,13 @@ function partsOf(content: readonly VevaviNode[], { scope, nodeIds = [] }: Vevavi
   const entered = content.filter((node) => groupIds.has(node.id) && !marked.includes(node));
   const others = content.filter((node) => !isNamed(node) && !entered.includes(node));
   return { marked, others, entered };
+}
+
+/** The nodes that share a group, or free ground, with others of them, if any do. */
+function withCompany(nodes: readonly VevaviNode[]): Set<string> {
+  const together = [...listsByKey(nodes.map(({ id, groupId = '' }) => [groupId, id])).values()];
+  const several = together.filter((ids) => ids.length > 1);
+  return new Set((several.length > 0 ? several : together).flat());
 }
 
 /** Cards that can be seen, and the frames of groups. */
