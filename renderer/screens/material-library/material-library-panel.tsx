@@ -1,5 +1,5 @@
 import './material-library.css';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type DragEvent, type ReactNode, useEffect, useState } from 'react';
 import type {
   MaterialLibraryItem,
   MaterialLibraryOptions,
@@ -117,11 +117,8 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
     <div
       className="library artifact-library-panel"
       onDragEnd={() => setCarried([])}
-      onDragOver={(event) => {
-        if (!event.dataTransfer.types.includes('Files')) return;
-        event.preventDefault();
-        event.dataTransfer.dropEffect = 'copy';
-      }}
+      onDragEnter={letFilesDrop}
+      onDragOver={letFilesDrop}
       onDrop={(event) => {
         const files = [...event.dataTransfer.files];
         if (files.length === 0) return;
@@ -283,6 +280,12 @@ function RemovedNotice({
       )}
     </PresenceLayer>
   );
+}
+
+function letFilesDrop(event: DragEvent): void {
+  if (!event.dataTransfer.types.includes('Files')) return;
+  event.preventDefault();
+  event.dataTransfer.dropEffect = 'copy';
 }
 
 function carry(data: DataTransfer, items: MaterialLibraryItem[]): void {

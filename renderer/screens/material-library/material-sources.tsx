@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type DragEvent, type ReactNode, useState } from 'react';
 import type {
   MaterialLibraryCollection,
   MaterialLibraryItem,
@@ -141,6 +141,11 @@ function Source({
   onDrop?(): void;
 }): ReactNode {
   const [isTarget, setTarget] = useState(false);
+  const letDrop = (event: DragEvent) => {
+    if (!onDrop) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'copy';
+  };
   return (
     <button
       type="button"
@@ -149,12 +154,11 @@ function Source({
       aria-label={label}
       title={tip}
       onClick={onSelect}
-      onDragEnter={() => setTarget(true)}
-      onDragOver={(event) => {
-        if (!onDrop) return;
-        event.preventDefault();
-        event.dataTransfer.dropEffect = 'copy';
+      onDragEnter={(event) => {
+        setTarget(true);
+        letDrop(event);
       }}
+      onDragOver={letDrop}
       onDragLeave={() => setTarget(false)}
       onDrop={() => {
         setTarget(false);

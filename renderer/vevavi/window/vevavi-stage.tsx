@@ -45,6 +45,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
       <div
         className={`stage__vevavi ${isCovered ? 'is-covered' : ''}`}
         inert={isCovered}
+        onDragEnter={dragOverVevavi}
         onDragOver={dragOverVevavi}
         onDrop={(event) => void dropOnVevavi(context, event)}
       >

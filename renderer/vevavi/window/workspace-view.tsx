@@ -33,6 +33,7 @@ export function WorkspaceView({
           // biome-ignore lint/a11y/noStaticElementInteractions: things may be dropped wherever the conversation shows.
           <div
             className="agent-column"
+            onDragEnter={dragOverVevavi}
             onDragOver={dragOverVevavi}
             onDrop={(event) => void dropOnConversation(context, event)}
             onPaste={(event) => void pasteInConversation(context, event)}

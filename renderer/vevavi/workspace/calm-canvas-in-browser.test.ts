@@ -89,6 +89,29 @@ test('a card is taken hold of by the words of its title, not beside them', async
   await page.close();
 });
 
+test('files land that are let go as soon as a card has come under them', async () => {
+  const page = await openWhole('vevavi-cards');
+  const input = await page.context().newCDPSession(page);
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop', at: { x: number; y: number }) =>
+    input.send('Input.dispatchDragEvent', {
+      type,
+      ...at,
+      data: { items: [], files: [import.meta.filename], dragOperationsMask: 1 },
+    });
+  const { x, y, width, height } = (await page.locator('.react-flow__node:has(img)').first().boundingBox())!;
+  const drops = page.evaluate(
+    () => new Promise((resolve) => addEventListener('drop', ({ target }) => resolve((target as Element).className))),
+  );
+  const pane = (await page.locator('.react-flow__pane').boundingBox())!;
+  const free = { x: pane.x + pane.width - 20, y: pane.y + pane.height / 2 };
+  await drag('dragEnter', free);
+  await drag('dragOver', free);
+  await drag('drop', { x: x + width / 2, y: y + height / 2 });
+  const nothing = new Promise((resolve) => setTimeout(() => resolve('nothing'), 3_000));
+  expect(await Promise.race([drops, nothing])).not.toBe('nothing');
+  await page.close();
+});
+
 test('a rubber band takes the cards that it touches, and a group only with its whole frame', async () => {
   const page = await openWhole('vevavi');
   const group = (await page.locator('.vevavi-group-flow-node').first().boundingBox())!;

@@ -9,7 +9,10 @@ import { showPlacedCards } from '../navigation/node-navigation.js';
 import { bringFiles } from './arriving-files.js';
 import { pasteNodes } from './vevavi-edits.js';
 
-/** Lets files and library materials be dropped. */
+/**
+ * Lets files and library materials be dropped. It has to answer also when they come over another element, such as a card that
+ * has just appeared under them: browsers drop nothing there before it has.
+ */
 export function dragOverVevavi(event: DragEvent): void {
   if (!isForVevavi(event)) return;
   event.preventDefault();
