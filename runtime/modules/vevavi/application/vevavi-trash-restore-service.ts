@@ -9,6 +9,7 @@ import type { NodeRevisionRepository } from '../ports/node-revision-repository.j
 import type { VevaviDocumentRepository, VevaviTrashRestoreNode } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
+import { layOnTop } from './lay-on-top.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { renameNodeFile } from './rename-node-file.js';
 import { planRestoredFiles, type RestoredFiles } from './restored-files.js';
@@ -85,12 +86,15 @@ export class VevaviTrashRestoreService {
         if (workspace) this.#listFiles(workspace, requestedIds);
         const groupIds = this.#joinGroups(vevaviId, active, trashed);
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds, { nodeIds: requestedIds });
+        // Others may have been laid there since.
+        const raisedIds = layOnTop(documents, vevaviId, { nodeIds: requestedIds, before: trashed });
         const restored = readVevaviGraph(documents, vevaviId);
         const before = { nodes: active, edges: restored.edges };
         const upserts = changedVevaviNodeUpserts(documents, vevaviId, [
           ...requestedIds,
           ...groupIds,
           ...changedNodeIds,
+          ...raisedIds,
         ]);
         return [...inTheirPlaces(upserts, before, restored), ...shownEdgeChanges(before, restored)];
       },

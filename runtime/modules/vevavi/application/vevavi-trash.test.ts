@@ -134,6 +134,23 @@ describe('a card from the trash', () => {
     expect(stored().nodes).toEqual(before);
   });
 
+  it('lies on top of what was laid there since, and still below its own title', () => {
+    const { addNodes, remove, restore, revisions, vevaviId, shown, stored } = open();
+    const fromBelow = () => {
+      expect(shown()).toEqual(stored());
+      const cards = shown().nodes.toSorted((one, other) => (one.data.layer ?? 0) - (other.data.layer ?? 0));
+      return cards.map(({ id }) => id).join(' ');
+    };
+    addNodes({ id: 'cup', x: 100, y: 100, data: { width: 120, height: 120, layer: 1 } });
+    addNodes({ id: 'title', kind: 'instruction', x: 110, y: 190, data: { width: 100, height: 44, layer: 2 } });
+    remove('cup');
+    addNodes({ id: 'poster', data: { width: 600, height: 400, layer: 2 } });
+    restore('cup');
+    expect(fromBelow()).toBe('poster cup title');
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(fromBelow()).toBe('title poster');
+  });
+
   it('can be seen beside one that lies exactly in its place by now, or comes back with it', () => {
     const { addNodes, remove, restore, node } = open();
     addNodes({ id: 'a' }, { id: 'b' });
