@@ -15,9 +15,9 @@ const farthest = 640;
 
 /**
  * The cards in parts that people see as such, as the days of a journey: within each, cards stand closer to one another than
- * to what is around it.
+ * to what is around it. In a group, they are expected to stand as close as most do there.
  */
-export function closeParts(cards: readonly VevaviCard[]): VevaviCard[][] {
+export function closeParts(cards: readonly VevaviCard[], { isGroup = false } = {}): VevaviCard[][] {
   const grid = new RectangleGrid(cards);
   const neighbours = cards.map((card) => neighboursOf(card, cards, grid));
   const nearest = new Map(
@@ -30,11 +30,13 @@ export function closeParts(cards: readonly VevaviCard[]): VevaviCard[][] {
     const gap = nearest.get(nodeId)!;
     return gap === Infinity ? placementGap : gap;
   };
+  const inTurn = cards.map(({ nodeId }) => usualAt(nodeId)).sort((one, other) => one - other);
+  const expected = isGroup ? inTurn[Math.floor(inTurn.length / 2)]! : 0;
   const ids = cards.map(({ nodeId }) => nodeId);
   const links = neighbours.flatMap((near, at) => {
     const source = ids[at]!;
     const isClose = ({ nodeId, gap }: { nodeId: string; gap: number }) =>
-      gap <= newCardGaps.beside || !isClearGap(gap, Math.min(usualAt(source), usualAt(nodeId)));
+      gap <= newCardGaps.beside || !isClearGap(gap, Math.max(expected, Math.min(usualAt(source), usualAt(nodeId))));
     return near.filter(isClose).map(({ nodeId }) => ({ source, target: nodeId }));
   });
   const byId = new Map(cards.map((card) => [card.nodeId, card]));

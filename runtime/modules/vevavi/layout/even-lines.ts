@@ -26,15 +26,16 @@ const grid: Order = { y: 'all', x: 'all' };
 const columns: Order = { y: 'first', x: 'all' };
 /** Pictures of several sizes that are fitted together. */
 const mosaic: Order = { y: 'first', x: 'first' };
+const allOrders = [grid, rows, columns, mosaic];
 
 /**
  * Straightens the lines that cards form already, and makes gaps that nearly agree even. Of the orders in which they may have
  * been laid it takes the one in which most cards stay. Where they show none, it makes a grid if
  * they roughly form one, and else rows, unless columns are much straighter.
  */
-export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards): LinedCard[] {
+export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards, orders = allOrders): LinedCard[] {
   const found: { placed: LinedCard[]; moved: number; crookedness: number }[] = [];
-  for (const order of [grid, rows, columns, mosaic]) {
+  for (const order of orders) {
     const placed = inOrder(cards, order, closeness);
     const moved = placed.filter(({ x, y }, at) => x !== cards[at]!.x || y !== cards[at]!.y).length;
     if (moved === 0) return placed;
@@ -45,7 +46,8 @@ export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards)
   if (2 * calmest!.moved < cards.length) return calmest!.placed;
   const [inGrid, inRows, inColumns] = found;
   if (inGrid!.crookedness <= mostCrooked * cards.length) return inGrid!.placed;
-  return (inColumns!.crookedness < 0.4 * inRows!.crookedness ? inColumns : inRows)!.placed;
+  const areColumns = inColumns && inColumns.crookedness < 0.4 * inRows!.crookedness;
+  return (areColumns ? inColumns : inRows!).placed;
 }
 
 /** How far cards of a grid lie from its lines, on average. */
@@ -65,31 +67,60 @@ function crookednessOf(cards: readonly LinedCard[], placed: readonly LinedCard[]
 }
 
 /** Puts cards that stand one after the other, if only roughly, into one line. */
-export function inSingleLine(cards: readonly LinedCard[]): LinedCard[] | undefined {
+export function inSingleLine(cards: readonly LinedCard[], closeness = amongCards): LinedCard[] | undefined {
   const bounds = boundsOf(cards);
   const axes = bounds.width >= bounds.height ? horizontal : vertical;
   const { along, breadth } = axes;
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
   const isLine = inTurn.every((card, at) => at === 0 || isNext(inTurn[at - 1]!, card, axes));
   if (!isLine || bounds[breadth] > 2.5 * Math.min(...cards.map((card) => card[breadth]))) return undefined;
-  return inOrder(cards, axes === horizontal ? { y: 'single', x: 'first' } : { y: 'first', x: 'single' });
+  return inOrder(cards, axes === horizontal ? { y: 'single', x: 'first' } : { y: 'first', x: 'single' }, closeness);
 }
 
-/** What nearly agrees, and is to agree. */
-interface Closeness {
-  isGapNear(gap: number, usual: number): boolean;
-  /** How far apart edges may lie, for the shorter of two cards. */
-  levelWithin(length: number): number;
+/** Whether cards neither stand in columns nor were fitted together with no room for names. */
+export function mayBeInRows(cards: readonly LinedCard[]): boolean {
+  const around = new RectangleGrid(cards);
+  const isFitted = (card: LinedCard) =>
+    around.numbersAt({ ...card, height: card.height + roomForNames - 1 }).length > around.numbersAt(card).length;
+  const isInColumn = (card: LinedCard) => cards.some((other) => other !== card && areEven(other.x, card.x));
+  return 3 * cards.filter(isFitted).length <= cards.length && !cards.every(isInColumn);
 }
-const amongCards: Closeness = {
-  levelWithin: (length) => Math.min(length / 2, Math.max(48, length / 4)),
+
+/** Puts the cards of a group into the rows in which one reads them. */
+export const inRows = (cards: readonly LinedCard[]) => inEvenLines(cards, amongMembers, [grid, rows]);
+
+/** What nearly agrees, and is to agree. */
+interface Nearness {
+  /** `length` is that of the shortest card behind the gap. */
+  isGapNear(gap: number, usual: number, length: number): boolean;
+  /** How far apart edges may lie, for the lengths of a card and of the longest one in its line. */
+  levelWithin(shorter: number, longer: number): number;
+}
+type Closeness = Record<'x' | 'y', Nearness>;
+
+const near: Nearness = {
+  levelWithin: (shorter) => Math.min(shorter / 2, Math.max(48, shorter / 4)),
   isGapNear: (gap, usual) => gap < placementGap || (!isClearGap(gap, usual) && Math.abs(gap - usual) <= 48),
 };
-/** Parts stand apart on purpose, so that each keeps its place unless that is nearly the usual one. */
-export const amongParts: Closeness = {
-  levelWithin: (length) => Math.min(length / 2, 40),
+const nearForParts: Nearness = {
+  levelWithin: (shorter) => Math.min(shorter / 2, 40),
   isGapNear: (gap, usual) => gap < 1.5 * usual && usual < 1.5 * gap,
 };
+const amongCards: Closeness = { x: near, y: near };
+/** Cards of about one size share a row of their group if they reach into it, and a hole for one card is closed. */
+export const amongMembers: Closeness = {
+  x: {
+    ...near,
+    isGapNear: (gap, usual, length) =>
+      near.isGapNear(gap, usual, length) || (2 * usual <= length && length <= gap && gap <= 2.5 * length),
+  },
+  y: {
+    ...near,
+    levelWithin: (shorter, longer) => (2 * shorter < longer ? near.levelWithin(shorter, longer) : 0.7 * shorter),
+  },
+};
+/** Parts stand apart on purpose, so that each keeps its place unless that is nearly the usual one. */
+export const amongParts: Closeness = { x: nearForParts, y: nearForParts };
 
 const inOrder = (cards: readonly LinedCard[], order: Order, closeness = amongCards) =>
   inLines(inLines(cards, vertical, order.y, closeness), horizontal, order.x, closeness);
@@ -110,6 +141,7 @@ function isNext(one: Rectangle, other: Rectangle, axes: LayoutAxes): boolean {
 /** Puts cards level, and each line behind what stands before it. */
 function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, closeness: Closeness): LinedCard[] {
   const { along, length } = axes;
+  const { isGapNear, levelWithin } = closeness[along];
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
   const before = level === 'single' ? new Map<LinedCard, LinedCard[]>() : cardsBefore(inTurn, axes);
   const lines: LinedCard[][] = [];
@@ -118,13 +150,15 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
     const inWay = before.get(card) ?? [];
     // Where cards follow what stands before them, only those stay level that are so already.
     const mayBeNear = level !== 'first' || inWay.length === 0;
-    const isLevel = (other: LinedCard) =>
-      level === 'single' ||
-      areEven(card[along], other[along]) ||
-      (mayBeNear && card[along] - other[along] <= closeness.levelWithin(Math.min(card[length], other[length])));
+    const isLevel = (line: readonly LinedCard[]) => {
+      const apart = card[along] - line[0]![along];
+      const lengths = [card[length], Math.max(...line.map((other) => other[length]))] as const;
+      const isNear = mayBeNear && apart <= levelWithin(Math.min(...lengths), Math.max(...lengths));
+      return level === 'single' || areEven(apart, 0) || isNear;
+    };
     // A line stands behind all that is in the way of its cards.
     const earliest = Math.max(-1, ...inWay.map((other) => lineOf.get(other)!)) + 1;
-    const found = lines.findIndex((line, at) => at >= earliest && line.every(isLevel));
+    const found = lines.findIndex((line, at) => at >= earliest && isLevel(line));
     const at = found < 0 ? lines.length : found;
     lineOf.set(card, at);
     if (at === lines.length) lines.push([card]);
@@ -145,7 +179,8 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
   const placed = new Map<LinedCard, number>();
   for (const [at, line] of lines.entries()) {
     const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
-    const isApart = gap >= 0 && !areEven(gap, usual) && !closeness.isGapNear(gap, usual);
+    const isApart =
+      gap >= 0 && !areEven(gap, usual) && !isGapNear(gap, usual, Math.min(...line.map((card) => card[length])));
     // Groups that reach over one another go apart no farther than they must.
     const wanted = gap < 0 && line.some(({ isGroup }) => isGroup) ? Math.min(usual, placementGap) : usual;
     const even = end + (gap >= 0 && areEven(gap, usual) ? gap : wanted);
@@ -180,7 +215,7 @@ export const areEven = (one: number, other: number) => Math.abs(one - other) <= 
 export function usualGap(gaps: readonly number[], least = 0): number | undefined {
   const clear = gaps.filter((gap) => gap >= 0 && gap < Infinity).sort((one, other) => one - other);
   const shared = mostShared(clear);
-  if (!shared || shared.times > 1) return shared?.value;
+  if (!shared || shared.times > Math.max(1, clear.length / 4)) return shared?.value;
   return Math.max(least, clear[Math.floor((clear.length - 1) / 2)]!);
 }
 

@@ -19,9 +19,9 @@ function nodesOf(cards: readonly Card[]): VevaviNode[] {
 }
 
 /** The cards that move, and to where. */
-function moves(cards: readonly Card[], scope?: 'nodes') {
+function moves(cards: readonly Card[], scope?: 'nodes', isGroup = false) {
   const places = new Map(cards.map(([id, x, y]) => [id, [x, y]]));
-  const { positions } = tidyInPlace({ nodes: nodesOf(cards), edges: [], options: { scope } });
+  const { positions } = tidyInPlace({ nodes: nodesOf(cards), edges: [], options: { scope } }, { isGroup });
   const moved = positions.filter(({ nodeId, x, y }) => `${places.get(nodeId)}` !== `${[x, y]}`);
   return Object.fromEntries(moved.map(({ nodeId, x, y }) => [nodeId, [x, y]]));
 }
@@ -170,6 +170,59 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
   ],
 ])('%s', (_, cards, expected) => expect(moves(cards)).toEqual(expected));
 
+const corner: Card[] = [
+  ['a', 19, 731, 165, 110],
+  ['b', 200, 731, 165, 110],
+  ['c', 19, 879, 165, 110],
+  ['d', 200, 879, 110, 165],
+];
+it.each<[string, Card[], Record<string, [number, number]>]>([
+  [
+    'closes a hole in a row',
+    [
+      ['a', 19, 416, 135, 185],
+      ['c', 377, 416, 135, 185],
+      ['d', 556, 416, 135, 185],
+    ],
+    { c: [198, 416], d: [377, 416] },
+  ],
+  [
+    'takes a card into the row beside which it was laid',
+    [
+      ...corner.slice(0, 2),
+      ['e', 379, 731, 165, 110],
+      ['f', 558, 731, 165, 110],
+      ...corner.slice(2),
+      ['g', 324, 879, 135, 135],
+      ['new', 560, 915, 135, 185],
+    ],
+    { new: [558, 879] },
+  ],
+  ['takes a card between two rows into the nearer one', [...corner, ['new', 511, 799, 117, 155]], { new: [381, 731] }],
+  [
+    'makes rows of stairs',
+    [...corner, ['e', 511, 799, 117, 155], ['f', 326, 975, 110, 165], ['g', 452, 992, 110, 165]],
+    { c: [19, 918], d: [200, 918], e: [381, 731], f: [326, 918], g: [452, 918] },
+  ],
+  [
+    'leaves columns whose cards have other heights',
+    [
+      ['a', 0, 0, 150, 100],
+      ['b', 0, 144, 150, 180],
+      ['c', 0, 368, 150, 90],
+      ['d', 194, 0, 150, 170],
+      ['e', 194, 214, 150, 80],
+      ['f', 194, 338, 150, 140],
+    ],
+    {},
+  ],
+  [
+    'leaves a distance that is no hole',
+    [...row(0, { a: 0, b: 170, c: 340, d: 580, e: 750 }), ...row(140, { f: 0, g: 170, h: 340, i: 580, j: 750 })],
+    {},
+  ],
+])('in a group, %s', (_, cards, expected) => expect(moves(cards, 'nodes', true)).toEqual(expected));
+
 it('makes one row of selected cards that stand like stairs', () => {
   const stairs: Card[] = [
     ['a', 0, 70],
@@ -195,14 +248,15 @@ it('lays no card on another, moves none far without need, and finds in order wha
   const length = fc.constantFrom(100, 117, 155, 240);
   const near = fc.integer({ min: -20, max: 20 });
   const card = fc.record({ dx: near, dy: near, width: length, height: length });
+  const cards = fc.array(card, { minLength: 1, maxLength: 14 });
   await fc.assert(
-    fc.property(fc.array(card, { minLength: 1, maxLength: 14 }), fc.constantFrom(150, 280, 300), (cards, pitch) => {
+    fc.property(cards, fc.constantFrom(150, 280, 300), fc.boolean(), (sized, pitch, isGroup) => {
       const align = (places: readonly Rectangle[]) => {
         const nodes = nodesOf(places.map(({ x, y, width, height }, at) => [`${at}`, x, y, width, height]));
-        const { positions } = tidyInPlace({ nodes, edges: [] });
+        const { positions } = tidyInPlace({ nodes, edges: [] }, { isGroup });
         return positions.map(({ x, y }, at) => ({ x, y, ...resolveVevaviNodeSize(nodes[at]!) }));
       };
-      const laid = cards.map(({ dx, dy, width, height }, at) => ({
+      const laid = sized.map(({ dx, dy, width, height }, at) => ({
         x: (at % 4) * pitch + dx,
         y: Math.floor(at / 4) * pitch + dy,
         width,

@@ -2,7 +2,7 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { closeParts, partsApart } from './close-parts.js';
-import { amongParts, inEvenLines, inSingleLine } from './even-lines.js';
+import { amongMembers, amongParts, inEvenLines, inRows, inSingleLine, mayBeInRows } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
 import {
@@ -17,6 +17,14 @@ import { graphComponents } from './vevavi-layout-layers.js';
 /** Mostly it takes two. */
 const mostTurns = 30;
 
+interface TidyOptions {
+  /** Whether the cards are all that there are on the canvas, or in a group. */
+  isAll?: boolean;
+  isGroup?: boolean;
+  room?: Point;
+  groupIds?: ReadonlySet<string>;
+}
+
 /**
  * Straightens the rows and columns that cards roughly form already, and evens the gaps between them. Their upper left corner
  * stays where it is. What is tidy does not move. Where the cards are all there is and show no order, relations give it.
@@ -24,7 +32,7 @@ const mostTurns = 30;
  */
 export function tidyInPlace(
   input: VevaviLayoutInput,
-  { isAll = false, room, groupIds }: { isAll?: boolean; room?: Point; groupIds?: ReadonlySet<string> } = {},
+  { isAll = false, isGroup = false, room, groupIds }: TidyOptions = {},
 ): VevaviLayoutResult {
   const { nodes, edges, measuredSizes } = input;
   const cards = nodes.map((node) => ({
@@ -35,11 +43,16 @@ export function tidyInPlace(
   if (isAll && edges.length > 0 && areScattered(cards)) return inOrderOfRelations(input);
 
   const isSelected = input.options?.scope === 'nodes';
-  const even = tidied(pilesApart(cards, input), isSelected);
+  const inLine = (placed: readonly VevaviCard[]) => {
+    const line = isSelected ? inSingleLine(placed, isGroup ? amongMembers : undefined) : undefined;
+    if (line) return line;
+    return isGroup && isOnePart(placed) && mayBeInRows(placed) ? tidied(placed, inRows) : partsInPlace(placed);
+  };
+  const even = tidied(pilesApart(cards, input), inLine);
   const placed = room
     ? tidied(
         even.map((card) => ({ ...card, ...notBefore(room, card) })),
-        isSelected,
+        inLine,
       )
     : even;
   const isWithin = placed.every(isWithinVevavi);
@@ -106,13 +119,16 @@ function pilesOf(cards: readonly VevaviCard[]): [VevaviCard, ...VevaviCard[]][] 
   return piles;
 }
 
-function tidied(cards: readonly VevaviCard[], isSelected = false): readonly VevaviCard[] {
+function tidied(
+  cards: readonly VevaviCard[],
+  inLine: (placed: readonly VevaviCard[]) => readonly VevaviCard[] = partsInPlace,
+): readonly VevaviCard[] {
   const turns = new Map<string, readonly VevaviCard[]>();
   let placed = cards;
   let places = placesOf(placed);
   while (!turns.has(places) && turns.size < mostTurns) {
     turns.set(places, placed);
-    placed = (isSelected ? inSingleLine(placed) : undefined) ?? partsInPlace(placed);
+    placed = inLine(placed);
     places = placesOf(placed);
   }
   // Very rarely, some turns lead to one another for ever. It is always the same of them at which this ends.
@@ -121,6 +137,10 @@ function tidied(cards: readonly VevaviCard[], isSelected = false): readonly Veva
 }
 
 const placesOf = (cards: readonly VevaviCard[]) => cards.map(({ x, y }) => `${x},${y}`).join(' ');
+
+/** Whether no more than single cards stand apart. */
+const isOnePart = (cards: readonly VevaviCard[]) =>
+  closeParts(cards, { isGroup: true }).filter((part) => part.length > 1).length < 2;
 
 /** Tidies what stands together first, and then the parts among one another. */
 function partsInPlace(cards: readonly VevaviCard[]): VevaviCard[] {
