@@ -55,6 +55,16 @@ it('lays a second photo not exactly on the first', () => {
   expect(new Set(taken.map(({ x, y }) => `${x} ${y}`)).size).toBe(4);
 });
 
+it('lays a block where the hand is, in a gap as wide as that at the edge of the view, too', () => {
+  const block = box([770, 300, 276, 200]);
+  const original = box([480, 300, 284, 200]);
+  expect(placesAtHand([[block]], { taken: [original], view })).toEqual([block]);
+  const [beside] = placesAtHand([[{ ...block, x: 762 }]], { taken: [original], view });
+  expect([overlapOf(beside!, original), Math.abs(beside!.x - 762) < 20]).toEqual([0, true]);
+  const [seen] = placesAtHand([[{ ...block, x: 980 }]], { taken: [original], view });
+  expect(overlapOf(seen!, view)).toBeCloseTo((2 / 3) * 276 * 200);
+});
+
 it('lays a title right below its photo when the hand is there', () => {
   const title = box([400, 501, 220, 44]);
   expect(placesAtHand([[title]], { taken: [box([400, 340, 240, 160])], view })).toEqual([title]);

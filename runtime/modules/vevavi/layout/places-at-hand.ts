@@ -91,7 +91,7 @@ export function onTopAtHand(arrangements: readonly Arrangement[], around: Around
   const beyond = Math.min(width, height) / 3;
   const partlySeen = [[0, beyond] as const, [beyond, 0] as const, [beyond, beyond] as const].map(([across, down]) => ({
     ...limits,
-    area: limits.area && grownAlong(limits.area, across, down),
+    area: limits.area && around.view && grownAlong(around.view, across, down),
   }));
   const onTop = (isBeside: (card: Rectangle) => boolean, within = limits) => {
     const near = (reach: Reach, isRight: (card: Rectangle) => boolean) =>
@@ -114,11 +114,16 @@ interface Limits {
   group?: Rectangle;
 }
 
-/** One card lies at the hand in its group, even where that ends beyond the view. Several have to be seen. */
+/**
+ * One card lies at the hand in its group, even where that ends beyond the view. Several have to be seen, but those that can
+ * lie in one way only may leave the view by a third: they are put there on purpose.
+ */
 function limitsFor(arrangements: readonly Arrangement[], { view, group }: AroundHand): Limits {
   const isLarger = view && !arrangements.some((cards) => fitsInto(view, boundsOf(cards)));
   const isOneInGroup = group && arrangements[0]!.length === 1;
-  return { area: isLarger || isOneInGroup ? undefined : view, group };
+  if (!view || isLarger || isOneInGroup) return { group };
+  const { width, height } = boundsOf(arrangements[0]!);
+  return { area: arrangements.length === 1 ? grownAlong(view, width / 3, height / 3) : view, group };
 }
 
 /** How far cards of this length may move to each side. */
