@@ -33,6 +33,7 @@ export interface BarPlace {
   bar: Size;
   stage: Size;
   side: 'top' | 'bottom';
+  isText?: boolean;
   /** Where its tools stand. */
   tools?: Rectangle;
   /** The other cards in view: the next click may be for any of them. Those with more weight are covered last. */
@@ -77,7 +78,7 @@ export const isLine = ({ height }: Size) => height <= 40;
  * their own as long as they have room there. A prompt opens where its line was pressed.
  */
 export function placeBars(
-  scene: Pick<BarPlace, 'card' | 'stage' | 'others'>,
+  scene: Pick<BarPlace, 'card' | 'isText' | 'stage' | 'others'>,
   sizes: BarSizes,
   /** Where they stood last, and what has become of the card and the view since then. */
   { stood, since }: { stood: PlacedBars; since: 'still' | 'moving' | 'moved' },
@@ -148,6 +149,8 @@ export function placeBar(wish: BarPlace): (Point & { at: Standing }) | undefined
     const way = Math.hypot(place.x - middles[at.of].x, place.y - middles[at.of].y) / 1_000;
     if (isLine(bar)) {
       if (isOverOwn(place, wish) || others.some((other) => overlaps(other, place, -rim))) return Infinity;
+      // Below a picture one writes what it shows.
+      if (side === 'top' && at.side === 'bottom') return Infinity;
       // A prompt stands rather beside the tools than where it could not open.
       const opened = { ...openedPrompt, ...pointOf(at, { ...wish, bar: openedPrompt }) };
       return way + (at.of === 'tools' ? 1 : 0) + (side === 'bottom' && isOverOwn(opened, wish) ? 1.1 : 0);
@@ -175,12 +178,14 @@ export function placeBar(wish: BarPlace): (Point & { at: Standing }) | undefined
   return best && { ...pointOf(best, wish), at: best };
 }
 
-/** The button lies in a corner of a card that is large enough, otherwise right beside it if there is room. */
-function foldedPlace(name: BarName, { card, stage, tools, others = [] }: BarPlace): Rectangle {
+/** The button lies right beside its card, which may be a text, and only where that has no room in a corner of it. */
+function foldedPlace(name: BarName, wish: BarPlace): Rectangle {
+  const { card, stage, tools, others = [] } = wish;
   const { width, height } = foldedBar;
   const inset = card.width >= 3 * width && card.height >= 3 * height ? foldedInset : 0;
   const [right, bottom] = [card.x + card.width, card.y + card.height];
   const inside = { x: right - width - inset, y: name === 'tools' ? card.y + inset : bottom - height - inset };
+  if (!isInView(wish)) return { ...foldedBar, x: -width, y: inside.y };
   const beside = [
     { x: right + handlesWidth, y: inside.y },
     { x: inside.x, y: bottom + foldedInset },
@@ -190,9 +195,11 @@ function foldedPlace(name: BarName, { card, stage, tools, others = [] }: BarPlac
   // A title often lies on a picture, which is no neighbour then.
   const neighbours = others.filter((other) => coveredShare(card, other) < 0.99);
   const taken = tools ? [...neighbours, tools] : neighbours;
-  const isFree = (place: Point) => !taken.some((other) => overlaps(other, { ...foldedBar, ...place }));
-  const { x, y } = (!inset && beside.find(isFree)) || inside;
-  return { ...foldedBar, x: between(x, 0, stage.width - width), y: between(y, 0, stage.height - height) };
+  const isFree = (place: Point) => {
+    const { x, y } = within(stage, place, foldedBar);
+    return x === place.x && y === place.y && !taken.some((other) => overlaps(other, { ...foldedBar, ...place }));
+  };
+  return { ...foldedBar, ...within(stage, beside.find(isFree) ?? inside, foldedBar) };
 }
 
 function pointOf({ of, side, distance, share }: Standing, { card, bar, stage, tools }: BarPlace): Point {
@@ -207,9 +214,14 @@ function pointOf({ of, side, distance, share }: Standing, { card, bar, stage, to
     right: { x: one.x + one.width + grips + distance, y },
     left: { x: one.x - grips - distance - bar.width, y },
   }[side];
+  return within(stage, place, bar);
+}
+
+/** The nearest place that is clear of the bars of the canvas itself. */
+function within(stage: Size, { x, y }: Point, bar: Size): Point {
   return {
-    x: between(place.x, margins.side, stage.width - margins.side - bar.width),
-    y: between(place.y, margins.top, stage.height - margins.bottom - bar.height),
+    x: between(x, margins.side, stage.width - margins.side - bar.width),
+    y: between(y, margins.top, stage.height - margins.bottom - bar.height),
   };
 }
 
