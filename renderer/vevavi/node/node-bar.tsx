@@ -147,12 +147,7 @@ function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
   const isStill = size === chosen.current.size && !isMoving;
   const places = card
     ? placeBars(
-        {
-          card: onScreen(card, view.viewport),
-          isText: node?.data.kind === 'instruction',
-          stage: view.stage,
-          others: othersInView(cardsOf(stores), view),
-        },
+        { card: onScreen(card, view.viewport), stage: view.stage, others: othersInView(cardsOf(stores), view) },
         sizes,
         {
           stood,

@@ -100,11 +100,15 @@ test('the line of a label that is nudged goes along, and folds where it has no r
   expect(stood.prompt).toEqual({ x: 357, y: 363, ...foldedBar });
 });
 
-test('the button of a title that lies on a picture leaves its last letters in sight', () => {
-  const title = at(300, 340, 101, 47);
-  const { prompt } = placeBars({ card: title, stage, others: [at(200, 100, 400, 500)] }, { prompt: line.bar }, afresh);
+test.each([
+  ['that lies on a picture', at(300, 340, 101, 47), [at(200, 100, 400, 500)]],
+  ['of several lines', at(300, 340, 220, 120), []],
+  ['at the edge of the stage', at(890, 340, 101, 47), []],
+])('the button of a text %s leaves its last letters in sight', (_, text, others) => {
+  const { prompt } = placeBars({ card: text, stage, others }, { prompt: foldedBar }, afresh);
   expect(prompt).toMatchObject(foldedBar);
-  expect(overlaps(prompt!, title)).toBe(false);
+  expect(overlaps(prompt!, text)).toBe(false);
+  expect(prompt!.x + prompt!.width).toBeLessThan(stage.width);
 });
 
 test('the tools of a card leave the middle of one that comes below them', () => {

@@ -33,7 +33,6 @@ export interface BarPlace {
   bar: Size;
   stage: Size;
   side: 'top' | 'bottom';
-  isText?: boolean;
   /** Where its tools stand. */
   tools?: Rectangle;
   /** The other cards in view: the next click may be for any of them. Those with more weight are covered last. */
@@ -78,7 +77,7 @@ export const isLine = ({ height }: Size) => height <= 40;
  * their own as long as they have room there. A prompt opens where its line was pressed.
  */
 export function placeBars(
-  scene: Pick<BarPlace, 'card' | 'isText' | 'stage' | 'others'>,
+  scene: Pick<BarPlace, 'card' | 'stage' | 'others'>,
   sizes: BarSizes,
   /** Where they stood last, and what has become of the card and the view since then. */
   { stood, since }: { stood: PlacedBars; since: 'still' | 'moving' | 'moved' },
