@@ -191,6 +191,22 @@ it('keeps captions at one distance, also where they lay over the edge of their p
   expect(align().movedNodeIds).toEqual([]);
 });
 
+it('keeps photos of one width at one distance, however long their captions are', () => {
+  const { addCard, addNodes, align, placeOf } = open();
+  const photos = [
+    [39, 86, 141],
+    [195, 91, 115],
+    [361, 82, 128],
+    [531, 86, 128],
+  ] as const;
+  for (const [at, [x, y, width]] of photos.entries()) {
+    addCard(`photo${at}`, x, y, { width: 120, height: 150 });
+    addNodes({ id: `${at}`, kind: 'instruction', x: x + 2, y: 242, data: { width, height: 44 } });
+  }
+  align();
+  expect(photos.map((_, at) => placeOf(`photo${at}`))).toEqual([39, 205, 371, 537].map((x) => [x, 86]));
+});
+
 it('lines up what lies on a poster where it is, and leaves the poster', () => {
   const { addCard, addNodes, groups, vevaviId, align, placeOf, frameOf } = open();
   addCard('poster', 0, 0, { width: 600, height: 800 });

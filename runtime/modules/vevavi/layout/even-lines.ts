@@ -148,17 +148,19 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
   const lineOf = new Map<LinedCard, number>();
   for (const card of inTurn) {
     const inWay = before.get(card) ?? [];
-    // Where cards follow what stands before them, only those stay level that are so already.
-    const mayBeNear = level !== 'first' || inWay.length === 0;
-    const isLevel = (line: readonly LinedCard[]) => {
-      const apart = card[along] - line[0]![along];
-      const lengths = [card[length], Math.max(...line.map((other) => other[length]))] as const;
-      const isNear = mayBeNear && apart <= levelWithin(Math.min(...lengths), Math.max(...lengths));
-      return level === 'single' || areEven(apart, 0) || isNear;
-    };
     // A line stands behind all that is in the way of its cards.
     const earliest = Math.max(-1, ...inWay.map((other) => lineOf.get(other)!)) + 1;
-    const found = lines.findIndex((line, at) => at >= earliest && isLevel(line));
+    const lineWhere = (isLevel: (line: readonly LinedCard[]) => boolean) =>
+      lines.findIndex((line, at) => at >= earliest && isLevel(line));
+    const exact = lineWhere((line) => line.some((other) => areEven(card[along], other[along])));
+    // Where cards follow what stands before them, only those stay level that are so already.
+    const mayBeNear = level !== 'first' || inWay.length === 0;
+    const isNear = (line: readonly LinedCard[]) => {
+      const lengths = [card[length], Math.max(...line.map((other) => other[length]))] as const;
+      const within = levelWithin(Math.min(...lengths), Math.max(...lengths));
+      return level === 'single' || (mayBeNear && card[along] - line[0]![along] <= within);
+    };
+    const found = exact < 0 ? lineWhere(isNear) : exact;
     const at = found < 0 ? lines.length : found;
     lineOf.set(card, at);
     if (at === lines.length) lines.push([card]);

@@ -13,6 +13,8 @@ import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 
 /** How much of the height of a title may reach over the lower edge of its picture. With more, it is a caption. */
 const mostBelow = 0.25;
+/** How much wider than a picture its caption may be until it takes room of its own. */
+const mostWider = 1.3;
 /** Where no caption stands clear of its picture yet. */
 const captionGap = 8;
 
@@ -66,6 +68,7 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
     const apart = { x: Math.round(place.x) - Math.round(block.x), y: Math.round(place.y) - Math.round(block.y) };
     parts.set(nodeId, [...(parts.get(nodeId) ?? []), { nodeId: card.nodeId, ...apart }]);
   }
+  const widths = evenWidths(pictures, extents);
   return {
     // Pictures stand in line, whatever reaches over their left or upper edge.
     ...cardsAsBlocks({
@@ -74,7 +77,7 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
       blockOf,
       sizeOf({ id, position }) {
         const { x, y, width, height } = extents.get(id)!;
-        return { width: x + width - position.x, height: y + height - position.y };
+        return { width: widths.get(id) ?? x + width - position.x, height: y + height - position.y };
       },
     }),
     withParts: (positions) =>
@@ -83,6 +86,17 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
         ...(parts.get(nodeId) ?? []).map((part) => ({ nodeId: part.nodeId, x: x + part.x, y: y + part.y })),
       ]),
   };
+}
+
+/** Pictures of one width stand at one distance, although their captions reach over them by a little more or less. */
+function evenWidths(pictures: readonly Card[], extents: ReadonlyMap<string, Rectangle>): Map<string, number> {
+  const captioned = pictures.flatMap(({ nodeId, groupId, x, width }) => {
+    const extent = extents.get(nodeId);
+    const needed = extent ? extent.x + extent.width - x : 0;
+    return needed > 0 && needed <= mostWider * width ? { nodeId, alike: `${groupId} ${width}`, needed } : [];
+  });
+  const widest = listsByKey(captioned.map(({ alike, needed }) => [alike, needed]));
+  return new Map(captioned.map(({ nodeId, alike }) => [nodeId, Math.max(...widest.get(alike)!)]));
 }
 
 /** Captions of one picture keep their distances towards one another. */

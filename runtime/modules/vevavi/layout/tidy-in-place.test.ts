@@ -66,6 +66,14 @@ it.each<[string, Card[]]>([
       ['f', 170, 290, 150, 140],
     ],
   ],
+  [
+    'parts that stand exactly in a row beside one that reaches higher',
+    [
+      ['higher', -8, -66, 303, 590],
+      ['a', 319, 34, 305, 397],
+      ['b', 648, 34, 300, 421],
+    ],
+  ],
 ])('leaves %s', (_, cards) => expect(moves(cards)).toEqual({}));
 
 it.each<[string, Card[], Record<string, [number, number]>]>([
