@@ -1,4 +1,5 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import { newCardSize } from '../../../shared/vevavi/new-card-gaps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { othersInView } from '../node/others-in-view.js';
 import { hidesMiddle, placeBar } from '../node/place-bar.js';
@@ -22,7 +23,9 @@ export function placeAtCard(
   if (!flow || !drawn || !stage) return undefined;
   const { left, top, width, height } = stage.getBoundingClientRect();
   const viewport = flow.getViewport();
-  const card = onScreen(placeOf(drawn), viewport);
+  const { width: drawnWidth, ...corner } = placeOf(drawn);
+  // A new text becomes wider while it is written.
+  const card = onScreen({ ...corner, width: Math.max(drawnWidth, newCardSize.width) }, viewport);
   if (!overlaps(card, { x: 0, y: 0, width, height })) return undefined;
   const nodes = new Map(
     flow.getNodes().flatMap(({ id }) => {
