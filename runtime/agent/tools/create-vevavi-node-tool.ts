@@ -13,7 +13,7 @@ import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.j
 import { draftPrompt } from './draft-prompt.js';
 import { assertCurrentRunGenerationChoice, confirmedGenerationSettings } from './generation-execution-policy.js';
 import type { PiRunContext } from './pi-run-context.js';
-import { noteContent, placesInTurn } from './places-in-turn.js';
+import { noteContent, PlacesInTurn } from './places-in-turn.js';
 import { vevaviMutation } from './vevavi-tool-steps.js';
 
 const toolName = 'vevavi_create_node';
@@ -67,7 +67,7 @@ const parameters = closedObject({
 type NewNode = Static<typeof parameters> & { position?: Point };
 
 export function createVevaviNodeTool(context: PiRunContext): AgentTool {
-  const placeOf = placesInTurn(context, toolName);
+  const places = new PlacesInTurn(context, toolName);
   return defineTool({
     name: toolName,
     label: 'Create Vevavi Node',
@@ -82,10 +82,12 @@ export function createVevaviNodeTool(context: PiRunContext): AgentTool {
         throw new Error('Generation kind must match requestedKind');
       }
       const text = args.text?.trim();
-      const position = placeOf(toolCallId, turn?.calls);
-      return text
+      const position = places.find(toolCallId, args, turn?.calls);
+      const result = text
         ? createNote(context, toolCallId, { ...args, position }, text)
         : createDraft(context, toolCallId, { ...args, position }, intent);
+      places.note(args, result.details as Parameters<PlacesInTurn['note']>[1]);
+      return result;
     },
   });
 }

@@ -175,6 +175,40 @@ it('puts the cards of one turn in rows, as one reads them, where all of them hav
   expect(y).toBeGreaterThan(184);
 });
 
+it('puts cards that come one by one in line with those before, whatever becomes of these meanwhile', async () => {
+  const { call, card, context, services, sessionId } = open();
+  const { nodeId: photo } = await call('vevavi_create_node', { text: 'A photo' });
+  await call('vevavi_move_nodes', { positions: [{ nodeId: photo, x: 30, y: 155 }] });
+  services.vevaviNodePlacement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
+  const create = createVevaviTools(context).find(({ name }) => name === 'vevavi_create_node')!;
+  const shots: string[] = [];
+  const add = async () => {
+    const { details } = await create.execute(`${shots.length}`, { text: 'The stall, evening' });
+    shots.push((details as { nodeId: string }).nodeId);
+  };
+  await add();
+  await add();
+  await call('vevavi_update_nodes', { updates: [{ nodeId: shots[0], text: 'Steam\n'.repeat(6) }] });
+  await add();
+  await add();
+  const fourth = card(shots[3]!).position;
+  services.vevaviNodeGeometryMutations.move({
+    sessionOrVevaviId: sessionId,
+    positions: [{ nodeId: shots[3]!, x: 30, y: 500 }],
+  });
+  await add();
+  const places = shots.map((nodeId, index) => (index === 3 ? fourth : card(nodeId).position));
+  // The view has room for two in a row, and the first one has grown.
+  const [left, right, top, second, third] = [314, 598, 155, 347, 439];
+  expect(places.map(({ x, y }) => [x, y])).toEqual([
+    [left, top],
+    [right, top],
+    [left, second],
+    [right, second],
+    [left, third],
+  ]);
+});
+
 it('puts the draft of several pictures where all of them have room side by side', async () => {
   const { call, card, services, sessionId } = open();
   services.vevaviNodePlacement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_200, height: 700 }, zoom: 1 });

@@ -6,7 +6,8 @@ import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { arrivalRowLength } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { firstPlace, wholeCoordinate } from '../domain/vevavi-position.js';
 import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
-import { CanvasInSight, type Wish } from '../layout/canvas-in-sight.js';
+import { type CanvasCard, CanvasInSight, type Wish } from '../layout/canvas-in-sight.js';
+import { nextInLine } from '../layout/next-in-line.js';
 import { type PicturePiece, placeOfPiece } from '../layout/picture-pieces.js';
 import { placeForBoard } from '../layout/place-for-board.js';
 import { placeOfFilled } from '../layout/place-of-filled.js';
@@ -182,6 +183,12 @@ export class VevaviNodePlacementService {
       return { places: movedTo(place, cards).map(inWhole), seen };
     });
     return boards.reduce((best, board) => (board.seen > best.seen + 0.01 ? board : best)).places;
+  }
+
+  /** A place for a card that an agent makes after these, in line with them if it can be. */
+  nextInLine(sessionOrVevaviId: string, before: readonly CanvasCard[], size: Size): Point | undefined {
+    const place = nextInLine(this.#open(sessionOrVevaviId), before, size);
+    return place && inWhole(place);
   }
 
   /**
