@@ -49,12 +49,15 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
   useCloseKeys(phase !== 'closing', onClose);
   // The second half of a double click falls on what the first has opened.
   const isLater = ({ timeStamp }: { timeStamp: number }) => timeStamp - openedAt > doubleClickMs;
-  const pointerdown = useEffectEvent((event: PointerEvent) => {
+  const leave = useEffectEvent((event: Event) => {
     if (isLater(event) && !dialog.current?.contains(event.target as Node)) onClose();
   });
   // The canvas around it goes on as ever: a press there closes it, and takes hold of a card as well.
   const isBesideCanvas = isPlaced && phase !== 'closing';
-  useEffect(() => (isBesideCanvas ? hear(window, { pointerdown }, { capture: true }) : undefined), [isBesideCanvas]);
+  useEffect(
+    () => (isBesideCanvas ? hear(window, { pointerdown: leave, drop: leave }, { capture: true }) : undefined),
+    [isBesideCanvas],
+  );
   useEffect(() => {
     // Not on the first button: its frame would stand out beside the picture.
     if (!dialog.current?.contains(document.activeElement)) dialog.current?.focus({ preventScroll: true });

@@ -136,6 +136,21 @@ test('a message refers to all files that are brought into it, beside what was se
   expect(page.container.querySelectorAll('.composer__references li')).toHaveLength(3);
 });
 
+test('an undo after a drop on the canvas takes that back, whoever has written a message before', async () => {
+  const page = await open();
+  const message = page.container.querySelector<HTMLElement>('.agent-column [role=textbox]')!;
+  message.focus();
+  const paste = { clipboardData: { types: ['text/plain'], getData: () => 'Draw a cat' } };
+  await act(async () => void message.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), paste)));
+  const dataTransfer = { types: ['Files'], files: [], getData: () => '' };
+  await act(async () => {
+    page.card('a').dispatchEvent(Object.assign(new Event('drop', { bubbles: true }), { dataTransfer }));
+  });
+  await page.key('z', ctrl);
+  expect(message.textContent).toContain('Draw a cat');
+  expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
+});
+
 test('cards that arrive late leave the selection to whoever has gone on with another card', async () => {
   const page = await open();
   let arrive = (_answer: unknown) => {};

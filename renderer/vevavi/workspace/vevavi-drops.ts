@@ -25,6 +25,8 @@ const isForVevavi = ({ dataTransfer: { types } }: DragEvent) =>
 export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<void> {
   const { flow, library } = context;
   const { libraryOpen } = library.getState();
+  // As with a press there, the next keys are for the canvas: an undo takes back this drop, and not what was written before.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   const taken = takeDrop(context, event, flow?.screenToFlowPosition({ x: event.clientX, y: event.clientY }));
   if (!libraryOpen) return taken;
   // Whoever has carried a material to the canvas goes on there, with its card selected.
