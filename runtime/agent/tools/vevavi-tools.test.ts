@@ -234,6 +234,8 @@ it('says how large cards are with their new texts, and keeps all of a text in si
   expect(await write(1)).toBeUndefined();
   const framed = (height: number) => expect.objectContaining({ width: 220, height });
   expect(await write(12)).toEqual([{ nodeId, frame: framed(264) }]);
+  expect(await write(2)).toEqual([{ nodeId, frame: framed(64) }]);
+  expect(await write(12)).toEqual([{ nodeId, frame: framed(264) }]);
   await call('vevavi_resize_node', { nodeId, width: 220, height: 204 });
   expect(await write(14)).toEqual([{ nodeId, frame: framed(204), heightForWholeText: 304 }]);
 });

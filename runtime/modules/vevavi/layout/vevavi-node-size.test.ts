@@ -87,6 +87,13 @@ describe('the estimated size of a card', () => {
     expect(heightForNewText(written(letters), written(500))).toBe(height);
   });
 
+  it('gets lower with a text to whose height it had grown, but not below what somebody has drawn', () => {
+    const written = (length: number, height: number) =>
+      node('instruction', { description: 'x'.repeat(length), width: 220, height });
+    expect(heightForNewText(written(500, 364), written(20, 364))).toBe(44);
+    expect(heightForNewText(written(500, 400), written(20, 400))).toBeUndefined();
+  });
+
   it.each<[string, [number, number], [number, number], [number, number]]>([
     ['higher when narrower', [220, 44], [120, 44], [120, 64]],
     ['lower again when wider', [120, 64], [220, 64], [220, 44]],

@@ -197,11 +197,15 @@ export function sizeWithWholeText(
 }
 
 /**
- * The height at which a card shows another text as whole as it did the one before. None where it does so already, has not
- * shown all of that either, or gets its first text.
+ * The height at which a card shows another text as whole as it did the one before, and one that was as high as its words
+ * still is. None where it has that already, has not shown all of the earlier text either, or gets its first one.
  */
 export function heightForNewText(before: VevaviNodeContent, after: VevaviNodeContent): number | undefined {
   if (before.data.draft || !before.data.description) return undefined;
+  const { width, height } = estimateVevaviNodeSize(before);
+  const spare = height - sizeForWholeText(before.data, width).height;
+  const wasFitting = before.data.height !== undefined && spare >= 0 && spare < writtenCard.lineHeight;
+  if (wasFitting) return sizeForWholeText(after.data, estimateVevaviNodeSize(after).width).height;
   const { heightForWholeText, textIsCut } = unseenText(before);
   return heightForWholeText || textIsCut ? undefined : unseenText(after).heightForWholeText;
 }
