@@ -207,6 +207,22 @@ it('keeps photos of one width at one distance, however long their captions are',
   expect(photos.map((_, at) => placeOf(`photo${at}`))).toEqual([39, 205, 371, 537].map((x) => [x, 86]));
 });
 
+it('leaves prices with their photos when others were laid over them, and the left edge of the group', () => {
+  const { addCard, addNodes, groups, vevaviId, align, placeOf, frameOf } = open();
+  const photos = [19, 202, 364, 534].map((x, at) => {
+    addCard(`photo${at}`, x, 32, { width: 120, height: 150 });
+    addNodes({ id: `price${at}`, kind: 'instruction', x, y: 188, data: { width: 115, height: 44 } });
+    return [`photo${at}`, `price${at}`] as const;
+  });
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Jumpers', nodeIds: photos.flat() });
+  const [left, top] = frameOf(groupId);
+  for (const [at, x] of [182, 361].entries()) addCard(`hat${at}`, x, 85, { width: 135, height: 135, groupId });
+  addCard('page', 823, 32, { width: 291, height: 437 });
+  align({ scope: 'nodes', nodeIds: [groupId] });
+  for (const [photo, price] of photos) expect(placeOf(price)).toEqual([placeOf(photo)[0], placeOf(photo)[1]! + 156]);
+  expect(frameOf(groupId).slice(0, 2)).toEqual([left, top]);
+});
+
 it('lines up what lies on a poster where it is, and leaves the poster', () => {
   const { addCard, addNodes, groups, vevaviId, align, placeOf, frameOf } = open();
   addCard('poster', 0, 0, { width: 600, height: 800 });

@@ -121,6 +121,9 @@ const directions = [layoutAxes.horizontal, layoutAxes.vertical].flatMap((axes) =
   { axes, isForwards: false },
 ]);
 
+/** Whether the frame of its group grows for the card to the right and downwards, if at all. */
+const keepsCorner = ({ x, y, frame }: AlignedCard) => !frame || (x >= frame.x && y >= frame.y);
+
 /** All cards as far aside as they must, if that is not far. */
 function shiftedAside(
   cards: readonly AlignedCard[],
@@ -135,7 +138,8 @@ function shiftedAside(
   while (way <= farthest) {
     const placed = cards.map((card) => ({ ...card, [along]: card[along] + (isForwards ? way : -way) }));
     const collisions = placed.flatMap(collisionsOf);
-    if (collisions.length === 0) return placed.every(isWithinVevavi) ? { cards: placed, way } : undefined;
+    if (collisions.length === 0)
+      return placed.every(keepsCorner) && placed.every(isWithinVevavi) ? { cards: placed, way } : undefined;
     way += Math.max(...collisions.map(wayOff));
   }
   return undefined;

@@ -143,7 +143,7 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
   const { along, length } = axes;
   const { isGapNear, levelWithin } = closeness[along];
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
-  const before = level === 'single' ? new Map<LinedCard, LinedCard[]>() : cardsBefore(inTurn, axes);
+  const before = level === 'single' ? new Map<LinedCard, LinedCard[]>() : cardsBefore(inTurn, axes, closeness);
   const lines: LinedCard[][] = [];
   const lineOf = new Map<LinedCard, number>();
   for (const card of inTurn) {
@@ -193,8 +193,18 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
 }
 
 /** Which cards stand in the way of each, towards the start of the axis. */
-function cardsBefore(inTurn: readonly LinedCard[], axes: LayoutAxes): Map<LinedCard, LinedCard[]> {
+function cardsBefore(
+  inTurn: readonly LinedCard[],
+  axes: LayoutAxes,
+  closeness: Closeness,
+): Map<LinedCard, LinedCard[]> {
   const { along, length } = axes;
+  // What reaches into a row of its group gets a place in it.
+  const areLevel = (one: LinedCard, other: LinedCard) => {
+    const lengths = [one[length], other[length]] as const;
+    const within = closeness[along].levelWithin(Math.min(...lengths), Math.max(...lengths));
+    return closeness === amongMembers && other[along] - one[along] <= within;
+  };
   const grid = new RectangleGrid(inTurn);
   const start = boundsOf(inTurn)[along];
   return new Map(
@@ -202,7 +212,8 @@ function cardsBefore(inTurn: readonly LinedCard[], axes: LayoutAxes): Map<LinedC
       const way = { ...card, [along]: start - 1, [length]: card[along] + card[length] - start + 1 };
       const inWay = grid.numbersAt(way).filter((number) => number < at);
       // What overlaps less from above than from the side is put beside the other, last.
-      const isBefore = (number: number) => axes === horizontal || isNext(inTurn[number]!, card, axes);
+      const isBefore = (number: number) =>
+        axes === horizontal || (isNext(inTurn[number]!, card, axes) && !areLevel(inTurn[number]!, card));
       return [card, inWay.filter(isBefore).map((number) => inTurn[number]!)];
     }),
   );

@@ -46,8 +46,10 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
       .numbersAt(card)
       .map((number) => pictures[number]!)
       .filter(mayBelongTo);
-    const ground = groundOf(card, near);
-    const captioned = card.isText && !ground ? pictureAbove(card, near) : undefined;
+    // Whatever was laid over a caption or its picture since.
+    const exact = card.isText ? near.find((picture) => isCaptionOf(picture, card)) : undefined;
+    const ground = exact ? undefined : groundOf(card, near);
+    const captioned = exact ?? (card.isText && !ground ? pictureAbove(card, near) : undefined);
     const picture = ground ?? captioned;
     if (picture) pictureOf.set(card, picture);
     if (captioned) captionsOf.set(captioned, [...(captionsOf.get(captioned) ?? []), card]);
@@ -132,6 +134,12 @@ function groundOf(card: Card, pictures: readonly Card[]): Card | undefined {
   return pictures
     .filter((picture) => liesOn(card, picture) && isLaidOn(picture))
     .sort((one, other) => areaOf(one) - areaOf(other))[0];
+}
+
+/** Whether a text stands under the picture as captions do that were put in line. */
+function isCaptionOf(picture: Card, text: Card): boolean {
+  const gap = text.y - picture.y - picture.height;
+  return areEven(text.x, picture.x) && gap >= 0 && gap <= 1.5 * captionGap;
 }
 
 /** The picture of which a text is the caption. Between two it may also be the heading of the lower one. */

@@ -206,6 +206,16 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     ],
     { new: [558, 879] },
   ],
+  [
+    'gives a card that was laid over another one a place in their row',
+    [
+      ['a', 30, 512, 135, 185],
+      ['b', 235, 512, 135, 185],
+      ['c', 440, 512, 135, 185],
+      ['new', 203, 458, 165, 110],
+    ],
+    { new: [203, 512], b: [406, 512], c: [579, 512] },
+  ],
   ['takes a card between two rows into the nearer one', [...corner, ['new', 511, 799, 117, 155]], { new: [381, 731] }],
   [
     'makes rows of stairs',
