@@ -223,6 +223,24 @@ it('leaves prices with their photos when others were laid over them, and the lef
   expect(frameOf(groupId).slice(0, 2)).toEqual([left, top]);
 });
 
+it('keeps lines of text together that stand beside photos', () => {
+  const { addCard, addNodes, align, placeOf } = open();
+  const looks = [
+    [30, 90, 100, 150],
+    [303, 88, 96, 146],
+    [572, 96, 104, 154],
+  ] as const;
+  for (const [at, [x, y, ...lines]] of looks.entries()) {
+    addCard(`look${at}`, x, y, { width: 120, height: 150 });
+    addCard(`detail${at}`, x, y + 195, { width: 165, height: 110 });
+    for (const [line, top] of lines.entries()) {
+      addNodes({ id: `${at} ${line}`, kind: 'instruction', x: x + 132, y: top, data: { width: 64, height: 44 } });
+    }
+  }
+  align();
+  for (const at of [0, 1, 2]) expect(placeOf(`${at} 1`)[1]! - placeOf(`${at} 0`)[1]! - 44).toBeLessThan(24);
+});
+
 it('lines up what lies on a poster where it is, and leaves the poster', () => {
   const { addCard, addNodes, groups, vevaviId, align, placeOf, frameOf } = open();
   addCard('poster', 0, 0, { width: 600, height: 800 });

@@ -177,10 +177,16 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
     );
   const gaps = lines.map((line, at) => starts[at]! - endBefore(line, straight));
   const hasNames = axes === vertical && lines.some((line, at) => gaps[at]! < Infinity && line.some(hasNameAbove));
-  const usual = usualGap(gaps, hasNames ? roomForNames : 0) ?? gapForWant(axes);
+  // Lines of text that stand close belong together, as those of a poem do.
+  const isClose = (at: number) =>
+    axes === vertical && gaps[at]! >= 0 && gaps[at]! < placementGap && lines[at]!.every(isText);
+  const [close, wide] = [gaps.filter((_, at) => isClose(at)), gaps.filter((_, at) => !isClose(at))];
+  const usualClose = usualGap(close);
+  const usualWide = usualGap(wide, hasNames ? roomForNames : 0) ?? gapForWant(axes);
   const placed = new Map<LinedCard, number>();
   for (const [at, line] of lines.entries()) {
     const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
+    const usual = isClose(at) ? usualClose! : usualWide;
     const isApart =
       gap >= 0 && !areEven(gap, usual) && !isGapNear(gap, usual, Math.min(...line.map((card) => card[length])));
     // Groups that reach over one another go apart no farther than they must.
@@ -219,6 +225,7 @@ function cardsBefore(
   );
 }
 
+const isText = ({ hasNameAbove, isGroup }: LinedCard) => hasNameAbove === false && !isGroup;
 const hasNameAbove = (card: LinedCard) => card.hasNameAbove;
 
 /** Pixels have been rounded. */
