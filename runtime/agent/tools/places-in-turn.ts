@@ -1,6 +1,6 @@
 import type { ToolCallContent } from '../../../packages/agent-loop/index.js';
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
-import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNodeData, VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import type { CanvasCard } from '../../modules/vevavi/layout/canvas-in-sight.js';
 import { resultsInRow } from '../../modules/vevavi/layout/places-in-order.js';
 import { estimateVevaviNodeSize, sizeForWholeText } from '../../modules/vevavi/layout/vevavi-node-size.js';
@@ -37,7 +37,9 @@ export class PlacesInTurn {
     }
     const place =
       this.#places.get(toolCallId) ??
-      services.vevaviNodePlacement.nextInLine(sessionId, this.#line, sizeOf({ arguments: args }));
+      (isForSeveral(args)
+        ? undefined
+        : services.vevaviNodePlacement.nextInLine(sessionId, this.#line, sizeOf({ arguments: args })));
     if (!place) this.#line = [];
     return place;
   }
@@ -58,6 +60,10 @@ export function noteContent(text: string, width?: number): Pick<VevaviNodeData, 
 /** A step that the user has approved may bring sources of its own. */
 const isOfNothing = ({ sourceNodeIds, interactionStepId }: ToolCallContent['arguments']) =>
   interactionStepId === undefined && !(Array.isArray(sourceNodeIds) && sourceNodeIds.length > 0);
+
+/** A draft of several pictures needs room for all of them. */
+const isForSeveral = ({ generation }: ToolCallContent['arguments']) =>
+  Number((generation as VevaviNodeGenerationSpec | undefined)?.parameters?.batch ?? 1) > 1;
 
 /** Shorter rows are for a view that is too narrow for the usual ones. */
 const rowLengths = [resultsInRow, 3, 2];

@@ -197,6 +197,11 @@ it('puts cards that come one by one in line with those before, whatever becomes 
     positions: [{ nodeId: shots[3]!, x: 30, y: 500 }],
   });
   await add();
+  const generation = { kind: 'image', parameters: { batch: '4' } };
+  const drafts = { requestedKind: 'image', prompt: 'A ferry', generation };
+  const { details: several } = await create.execute('several', drafts);
+  // Four pictures have no room in line with the last shot.
+  expect(card((several as { nodeId: string }).nodeId).position).not.toEqual({ x: 598, y: 439 });
   const places = shots.map((nodeId, index) => (index === 3 ? fourth : card(nodeId).position));
   // The view has room for two in a row, and the first one has grown.
   const [left, right, top, second, third] = [314, 598, 155, 347, 439];
