@@ -112,7 +112,7 @@ test('the view rests where all that the agent has made is in sight, as large as 
   expect(flow.getViewport()).toEqual(before);
 });
 
-test('what the user was looking at stays in sight beside new cards, as long as there is room', async () => {
+test('what the user was looking at stays in sight, beside new cards if there is room for them', async () => {
   const cards: Record<string, Rectangle> = { own: at(300, 300) };
   const flow = viewOf(cards);
   const view = new AgentWorkView();
@@ -125,7 +125,7 @@ test('what the user was looking at stays in sight beside new cards, as long as t
   expect(cardsInView(flow, stage, ['own', 'near', 'next'])).toEqual(['own', 'near', 'next']);
   cards.far = at(3_000, 300);
   await view.show(flow, stage, work({ added: ['far'] }));
-  expect(cardsInView(flow, stage, ['own', 'far'])).toEqual(['far']);
+  expect(cardsInView(flow, stage, ['own', 'far'])).toEqual(['own']);
 });
 
 test('several pictures of one order come into view together, and nothing moves where all of them can be seen', async () => {
@@ -154,7 +154,7 @@ test.each([
 ])(
   'at half the size, a new card %s leaves the view where it is only if all of it can be seen',
   async (_, made, stays) => {
-    const cards: Record<string, Rectangle> = { own: at(300, 300) };
+    const cards: Record<string, Rectangle> = { own: at(300, 400) };
     const flow = viewOf(cards);
     const before = { x: 0, y: 0, zoom: 0.5 };
     await flow.setViewport(before);
@@ -167,7 +167,7 @@ test.each([
   },
 );
 
-test('the view stays with whoever has moved it or works on the canvas, until they answer the agent', async () => {
+test('the view stays with whoever has moved it or works on the canvas, also when they answer the agent', async () => {
   const cards: Record<string, Rectangle> = { own: at(300, 300) };
   const flow = viewOf(cards);
   const view = new AgentWorkView();
@@ -184,5 +184,9 @@ test('the view stays with whoever has moved it or works on the canvas, until the
   view.begin(flow, false);
   cards.next = at(3_000, 500);
   await view.show(flow, stage, work({ added: ['next'] }));
+  expect(flow.getViewport()).toEqual(chosen);
+  await flow.setViewport({ x: 9_000, y: 0, zoom: 1 });
+  view.begin(flow, true);
+  await view.show(flow, stage, work({ rewritten: ['next'] }));
   expect(cardsInView(flow, stage, ['next'])).toEqual(['next']);
 });

@@ -46,7 +46,12 @@ export class AgentWorkView {
 
   async #follow(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
     const isHidden = (id: string) => cardsInView(flow, stage, [id]).length === 0;
-    const go = async (nodeIds: string[], leastZoom = 0) => {
+    const go = async (results: string[], leastZoom = 0) => {
+      const others = this.#others.filter((id) => !results.includes(id));
+      const nodeIds = [...results, ...cardsInView(flow, stage, others)];
+      // What the user sees stays in sight. Where that leaves no room for the results, a press leads to them.
+      const isTooMuch = zoomToSee(flow, stage, nodeIds) < Math.min(readableZoom, flow.getZoom());
+      if (isTooMuch && nodeIds.length > results.length) return;
       const zoom = Math.max(leastZoom, flow.getZoom());
       const growth = Math.min(zoom, zoomToSee(flow, stage, nodeIds)) / flow.getZoom();
       if (growth < leastGrowth && !nodeIds.some(isHidden)) return;
@@ -64,14 +69,14 @@ export class AgentWorkView {
     else if (rewritten.every(isHidden)) await go(rewritten);
   }
 
-  /** The agent begins a task where the user is looking, or goes on there after an answer. */
+  /** The agent begins a task where the user is looking. Who only answers it may have their hand on the canvas again at once. */
   begin(flow: FlowControl, isNewTask: boolean): void {
-    if (!isNewTask && this.#isWhereItWasLeft(flow)) return;
+    if (!isNewTask && this.#left) return;
     this.#others = allCards(flow);
     this.#left = flow.getViewport();
   }
 
-  /** Nothing moves under the hand of somebody who is at work, until the agent begins again. */
+  /** Nothing moves under the hand of somebody who is at work, until the agent begins a new task. */
   leave(): void {
     this.#left = nowhere;
   }
