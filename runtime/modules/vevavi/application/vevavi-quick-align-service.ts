@@ -61,9 +61,8 @@ export class VevaviQuickAlignService {
     const groupIds = new Set(nodes.filter(({ kind }) => kind === 'group').map(({ id }) => id));
     const room = entered.length === 1 ? roomAmong(entered[0]!, laidOut) : undefined;
     const isAll = others.length === 0 && entered.length === 0;
-    const isGroup = entered.length === 1 && !others.some(({ groupId }) => groupId === entered[0]!.id);
     const inLine = (laid: readonly VevaviNode[]) =>
-      tidyInPlace({ nodes: laid, edges: blocks.edges, options, measuredSizes }, { isAll, isGroup, groupIds, room });
+      tidyInPlace({ nodes: laid, edges: blocks.edges, options, measuredSizes }, { isAll, groupIds, room });
     const { positions, ...layout } = inLine(laidOut);
     const frames = new Map(entered.map((group) => [group.id, frameOf(group)]));
     const cardsAt = (moves: readonly VevaviNodeMove[]) => {

@@ -15,9 +15,9 @@ const farthest = 640;
 
 /**
  * The cards in parts that people see as such, as the days of a journey: within each, cards stand closer to one another than
- * to what is around it. In a group, they are expected to stand as close as most do there.
+ * to what is around it. Selected ones are expected to stand as close as most of them do.
  */
-export function closeParts(cards: readonly VevaviCard[], { isGroup = false } = {}): VevaviCard[][] {
+export function closeParts(cards: readonly VevaviCard[], { areSelected = false } = {}): VevaviCard[][] {
   const grid = new RectangleGrid(cards);
   const neighbours = cards.map((card) => neighboursOf(card, cards, grid));
   const nearest = new Map(
@@ -31,7 +31,7 @@ export function closeParts(cards: readonly VevaviCard[], { isGroup = false } = {
     return gap === Infinity ? placementGap : gap;
   };
   const inTurn = cards.map(({ nodeId }) => usualAt(nodeId)).sort((one, other) => one - other);
-  const expected = isGroup ? inTurn[Math.floor(inTurn.length / 2)]! : 0;
+  const expected = areSelected ? inTurn[Math.floor(inTurn.length / 2)]! : 0;
   const ids = cards.map(({ nodeId }) => nodeId);
   const links = neighbours.flatMap((near, at) => {
     const source = ids[at]!;

@@ -86,8 +86,8 @@ export function mayBeInRows(cards: readonly LinedCard[]): boolean {
   return 3 * cards.filter(isFitted).length <= cards.length && !cards.every(isInColumn);
 }
 
-/** Puts the cards of a group into the rows in which one reads them. */
-export const inRows = (cards: readonly LinedCard[]) => inEvenLines(cards, amongMembers, [grid, rows]);
+/** Puts selected cards into the rows in which one reads them. */
+export const inRows = (cards: readonly LinedCard[]) => inEvenLines(cards, amongSelected, [grid, rows]);
 
 /** What nearly agrees, and is to agree. */
 interface Nearness {
@@ -107,8 +107,8 @@ const nearForParts: Nearness = {
   isGapNear: (gap, usual) => gap < 1.5 * usual && usual < 1.5 * gap,
 };
 const amongCards: Closeness = { x: near, y: near };
-/** Cards of about one size share a row of their group if they reach into it, and a hole for one card is closed. */
-export const amongMembers: Closeness = {
+/** Selected cards of about one size share a row if they reach into it, and a hole for one card is closed. */
+export const amongSelected: Closeness = {
   x: {
     ...near,
     isGapNear: (gap, usual, length) =>
@@ -205,11 +205,11 @@ function cardsBefore(
   closeness: Closeness,
 ): Map<LinedCard, LinedCard[]> {
   const { along, length } = axes;
-  // What reaches into a row of its group gets a place in it.
+  // What reaches into a row gets a place in it.
   const areLevel = (one: LinedCard, other: LinedCard) => {
     const lengths = [one[length], other[length]] as const;
     const within = closeness[along].levelWithin(Math.min(...lengths), Math.max(...lengths));
-    return closeness === amongMembers && other[along] - one[along] <= within;
+    return closeness === amongSelected && other[along] - one[along] <= within;
   };
   const grid = new RectangleGrid(inTurn);
   const start = boundsOf(inTurn)[along];

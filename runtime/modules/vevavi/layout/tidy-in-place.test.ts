@@ -19,9 +19,9 @@ function nodesOf(cards: readonly Card[]): VevaviNode[] {
 }
 
 /** The cards that move, and to where. */
-function moves(cards: readonly Card[], scope?: 'nodes', isGroup = false) {
+function moves(cards: readonly Card[], scope?: 'nodes') {
   const places = new Map(cards.map(([id, x, y]) => [id, [x, y]]));
-  const { positions } = tidyInPlace({ nodes: nodesOf(cards), edges: [], options: { scope } }, { isGroup });
+  const { positions } = tidyInPlace({ nodes: nodesOf(cards), edges: [], options: { scope } });
   const moved = positions.filter(({ nodeId, x, y }) => `${places.get(nodeId)}` !== `${[x, y]}`);
   return Object.fromEntries(moved.map(({ nodeId, x, y }) => [nodeId, [x, y]]));
 }
@@ -218,6 +218,27 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
   ],
   ['takes a card between two rows into the nearer one', [...corner, ['new', 511, 799, 117, 155]], { new: [381, 731] }],
   [
+    'makes rows of what was laid loosely',
+    [
+      ['a', 60, 150, 120, 150],
+      ['b', 230, 198, 135, 135],
+      ['c', 400, 135, 165, 110],
+      ['d', 600, 175, 110, 165],
+      ['e', 40, 460, 165, 110],
+      ['f', 285, 405, 110, 165],
+      ['g', 505, 470, 165, 110],
+    ],
+    {
+      a: [40, 135],
+      b: [195, 135],
+      c: [365, 135],
+      d: [565, 135],
+      e: [40, 405],
+      f: [240, 405],
+      g: [505, 405],
+    },
+  ],
+  [
     'makes rows of stairs',
     [...corner, ['e', 511, 799, 117, 155], ['f', 326, 975, 110, 165], ['g', 452, 992, 110, 165]],
     { c: [19, 918], d: [200, 918], e: [381, 731], f: [326, 918], g: [452, 918] },
@@ -239,7 +260,7 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     [...row(0, { a: 0, b: 170, c: 340, d: 580, e: 750 }), ...row(140, { f: 0, g: 170, h: 340, i: 580, j: 750 })],
     {},
   ],
-])('in a group, %s', (_, cards, expected) => expect(moves(cards, 'nodes', true)).toEqual(expected));
+])('%s among selected cards', (_, cards, expected) => expect(moves(cards, 'nodes')).toEqual(expected));
 
 it('makes one row of selected cards that stand like stairs', () => {
   const stairs: Card[] = [
@@ -268,10 +289,10 @@ it('lays no card on another, moves none far without need, and finds in order wha
   const card = fc.record({ dx: near, dy: near, width: length, height: length });
   const cards = fc.array(card, { minLength: 1, maxLength: 14 });
   await fc.assert(
-    fc.property(cards, fc.constantFrom(150, 280, 300), fc.boolean(), (sized, pitch, isGroup) => {
+    fc.property(cards, fc.constantFrom(150, 280, 300), fc.boolean(), (sized, pitch, isSelected) => {
       const align = (places: readonly Rectangle[]) => {
         const nodes = nodesOf(places.map(({ x, y, width, height }, at) => [`${at}`, x, y, width, height]));
-        const { positions } = tidyInPlace({ nodes, edges: [] }, { isGroup });
+        const { positions } = tidyInPlace({ nodes, edges: [], options: { scope: isSelected ? 'nodes' : 'all' } });
         return positions.map(({ x, y }, at) => ({ x, y, ...resolveVevaviNodeSize(nodes[at]!) }));
       };
       const laid = sized.map(({ dx, dy, width, height }, at) => ({

@@ -2,7 +2,7 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { closeParts, partsApart } from './close-parts.js';
-import { amongMembers, amongParts, inEvenLines, inRows, inSingleLine, mayBeInRows } from './even-lines.js';
+import { amongParts, amongSelected, inEvenLines, inRows, inSingleLine, mayBeInRows } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
 import {
@@ -17,14 +17,6 @@ import { graphComponents } from './vevavi-layout-layers.js';
 /** Mostly it takes two. */
 const mostTurns = 30;
 
-interface TidyOptions {
-  /** Whether the cards are all that there are on the canvas, or in a group. */
-  isAll?: boolean;
-  isGroup?: boolean;
-  room?: Point;
-  groupIds?: ReadonlySet<string>;
-}
-
 /**
  * Straightens the rows and columns that cards roughly form already, and evens the gaps between them. Their upper left corner
  * stays where it is. What is tidy does not move. Where the cards are all there is and show no order, relations give it.
@@ -32,7 +24,7 @@ interface TidyOptions {
  */
 export function tidyInPlace(
   input: VevaviLayoutInput,
-  { isAll = false, isGroup = false, room, groupIds }: TidyOptions = {},
+  { isAll = false, room, groupIds }: { isAll?: boolean; room?: Point; groupIds?: ReadonlySet<string> } = {},
 ): VevaviLayoutResult {
   const { nodes, edges, measuredSizes } = input;
   const cards = nodes.map((node) => ({
@@ -43,10 +35,12 @@ export function tidyInPlace(
   if (isAll && edges.length > 0 && areScattered(cards)) return inOrderOfRelations(input);
 
   const isSelected = input.options?.scope === 'nodes';
+  const areCards = !cards.some(({ isGroup }) => isGroup);
   const inLine = (placed: readonly VevaviCard[]) => {
-    const line = isSelected ? inSingleLine(placed, isGroup ? amongMembers : undefined) : undefined;
+    if (!isSelected) return partsInPlace(placed);
+    const line = inSingleLine(placed, areCards ? amongSelected : undefined);
     if (line) return line;
-    return isGroup && isOnePart(placed) && mayBeInRows(placed) ? tidied(placed, inRows) : partsInPlace(placed);
+    return areCards && isOnePart(placed) && mayBeInRows(placed) ? tidied(placed, inRows) : partsInPlace(placed);
   };
   const even = tidied(pilesApart(cards, input), inLine);
   const placed = room
@@ -140,7 +134,7 @@ const placesOf = (cards: readonly VevaviCard[]) => cards.map(({ x, y }) => `${x}
 
 /** Whether no more than single cards stand apart. */
 const isOnePart = (cards: readonly VevaviCard[]) =>
-  closeParts(cards, { isGroup: true }).filter((part) => part.length > 1).length < 2;
+  closeParts(cards, { areSelected: true }).filter((part) => part.length > 1).length < 2;
 
 /** Tidies what stands together first, and then the parts among one another. */
 function partsInPlace(cards: readonly VevaviCard[]): VevaviCard[] {
