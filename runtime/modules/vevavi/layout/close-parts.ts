@@ -15,7 +15,7 @@ const farthest = 640;
 
 /**
  * The cards in parts that people see as such, as the days of a journey: within each, cards stand closer to one another than
- * to what is around it. Selected ones are expected to stand as close as most of them do.
+ * to what is around it. Those in a row, and selected ones, are expected to stand as close as most do.
  */
 export function closeParts(cards: readonly VevaviCard[], { areSelected = false } = {}): VevaviCard[][] {
   const grid = new RectangleGrid(cards);
@@ -31,16 +31,26 @@ export function closeParts(cards: readonly VevaviCard[], { areSelected = false }
     return gap === Infinity ? placementGap : gap;
   };
   const inTurn = cards.map(({ nodeId }) => usualAt(nodeId)).sort((one, other) => one - other);
-  const expected = areSelected ? inTurn[Math.floor(inTurn.length / 2)]! : 0;
+  const middle = inTurn[Math.floor(inTurn.length / 2)]!;
   const ids = cards.map(({ nodeId }) => nodeId);
+  const byId = new Map(cards.map((card) => [card.nodeId, card]));
   const links = neighbours.flatMap((near, at) => {
     const source = ids[at]!;
-    const isClose = ({ nodeId, gap }: { nodeId: string; gap: number }) =>
-      gap <= newCardGaps.beside || !isClearGap(gap, Math.max(expected, Math.min(usualAt(source), usualAt(nodeId))));
+    const isClose = ({ nodeId, gap }: { nodeId: string; gap: number }) => {
+      const expected = areSelected || areInRow(cards[at]!, byId.get(nodeId)!) ? middle : 0;
+      return (
+        gap <= newCardGaps.beside || !isClearGap(gap, Math.max(expected, Math.min(usualAt(source), usualAt(nodeId))))
+      );
+    };
     return near.filter(isClose).map(({ nodeId }) => ({ source, target: nodeId }));
   });
-  const byId = new Map(cards.map((card) => [card.nodeId, card]));
   return graphComponents(ids, links).map((part) => part.map((id) => byId.get(id)!));
+}
+
+/** Whether two of about one size stand beside one another. */
+function areInRow(one: Rectangle, other: Rectangle): boolean {
+  const [shorter, longer] = [Math.min(one.height, other.height), Math.max(one.height, other.height)];
+  return 2 * shorter >= longer && Math.abs(one.y - other.y) <= shorter / 2;
 }
 
 /** The cards around one, as far as the nearest that does not overlap it makes others look close. */

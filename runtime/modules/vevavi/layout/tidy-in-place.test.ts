@@ -133,6 +133,16 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     { a: [0, 0], b: [181, 0], c: [362, 0], d: [0, 199], e: [181, 199], f: [362, 199] },
   ],
   [
+    'evens all gaps of a row that was laid loosely',
+    [
+      ['a', 35, 95, 141, 200],
+      ['b', 225, 118, 141, 200],
+      ['c', 440, 80, 141, 200],
+      ['d', 600, 110, 141, 200],
+    ],
+    { a: [35, 80], b: [225, 80], c: [415, 80], d: [605, 80] },
+  ],
+  [
     'keeps large photos in their column beside parts of several widths',
     [
       ['jumpers', -19, 32, 719, 292],
