@@ -167,7 +167,12 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
     else lines[at]!.push(card);
   }
 
-  const starts = lines.map((line) => mostShared(line.map((card) => card[along]))!.value);
+  const starts = lines.map((line) => {
+    const { value, times } = mostShared(line.map((card) => card[along]))!;
+    // Others may stand evenly beneath the first group of a row, which the rest follows where no two agree.
+    const [first] = line.toSorted((one, other) => one.x - other.x);
+    return axes === vertical && times === 1 && line.every(({ isGroup }) => isGroup) ? first!.y : value;
+  });
   const straight = new Map(lines.flatMap((line, at) => line.map((card) => [card, starts[at]!] as const)));
   const endBefore = (line: readonly LinedCard[], places: ReadonlyMap<LinedCard, number>) =>
     Math.max(

@@ -282,6 +282,23 @@ it('makes one row of selected cards that stand like stairs', () => {
   expect(moves(stairs)).toEqual({});
 });
 
+it('keeps the even gaps of a column of groups beside which others begin higher', () => {
+  const nodes = nodesOf([
+    ['jumpers', -19, 32, 719, 292],
+    ['scarves', -19, 362, 748, 277],
+    ['wool', -19, 677, 780, 405],
+    ['page 1', 718, -22, 614, 529],
+    ['page 2', 743, 483, 588, 529],
+  ]);
+  const { positions } = tidyInPlace({ nodes, edges: [] }, { groupIds: new Set(nodes.map(({ id }) => id)) });
+  expect(positions.slice(0, 3).map(({ x, y }) => [x, y])).toEqual([
+    [-19, 32],
+    [-19, 362],
+    [-19, 677],
+  ]);
+  expect(positions[3]!.x).toBe(positions[4]!.x);
+});
+
 it('begins no row before the room in a group', () => {
   const cards = nodesOf([...row(60, { first: -50, a: 38, b: 212 }), ...row(192, { c: 38 })]);
   const { positions } = tidyInPlace({ nodes: cards, edges: [] }, { room: { x: 38, y: 60 } });
