@@ -129,8 +129,16 @@ export async function goAfter(
   if (stage.current?.matches(':active')) return;
   const from = flow?.getViewport();
   await go();
-  const to = flow?.getViewport();
-  if (from && to && !isSame(from, to)) pursuits = [...pursuits.slice(-mostPursuits), { entryId, from, to }];
+  if (flow && from) notePursuit(flow, { entryId, from });
+}
+
+/** Notes where the view has come from, also if it has stayed there. */
+export function notePursuit(
+  flow: FlowControl,
+  { entryId, from, isStay = false }: { entryId?: string; from: VevaviViewport; isStay?: boolean },
+): void {
+  const to = flow.getViewport();
+  if (isStay || !isSame(from, to)) pursuits = [...pursuits.slice(-mostPursuits), { entryId, from, to }];
 }
 
 /** Where the view was when the change of this entry was made, if it has gone from there only by itself. */

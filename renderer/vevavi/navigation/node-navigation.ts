@@ -116,13 +116,13 @@ export async function createNode(
 export async function goOnWithCards(
   context: VevaviContext,
   cameIds: string[],
-  { origin, since }: { origin?: SelectionOrigin; since?: VevaviViewport } = {},
+  { origin, since, keepsView }: { origin?: SelectionOrigin; since?: VevaviViewport; keepsView?: boolean } = {},
 ): Promise<void> {
   const nodeIds = withoutGroupMembers(cameIds, context.conversation?.nodes);
   const [first] = nodeIds;
   if (!first) return;
   context.view.selectNodes(nodeIds, origin);
-  const isElsewhere = since && !deepEqualIgnoringFunctions(since, context.flow?.getViewport());
+  const isElsewhere = keepsView || (since && !deepEqualIgnoringFunctions(since, context.flow?.getViewport()));
   if (isElsewhere) await appearance(() => context.flow?.getInternalNode(first)?.measured.width);
   else {
     await goAfter(context, async () => {

@@ -349,6 +349,41 @@ test('undo and redo leave the view alone while a strip of the card is in sight, 
   await page.close();
 });
 
+test('after as many steps of redo as of undo, however fast, the view is where it was', async () => {
+  const page = await openWhole('vevavi-tens');
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  const move = async (dx: number) => {
+    const stage = (await page.locator('.stage').boundingBox())!;
+    const seen = page.locator('.react-flow__node:not(.vevavi-group-flow-node)');
+    const boxes = await seen.evaluateAll((cards) => cards.map((card) => card.getBoundingClientRect().toJSON()));
+    const inside = boxes.find(({ x, y }) => x > stage.x + 60 && y > stage.y + 100)!;
+    const [x, y] = [inside.x + inside.width / 2, inside.y + inside.height / 2];
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + dx, y, { steps: 4 });
+    await page.mouse.up();
+    await drawn(page);
+  };
+  await move(30);
+  await page.mouse.wheel(4_000, 500);
+  await drawn(page);
+  const away = await readView(page);
+  const places = () =>
+    page
+      .locator('.react-flow__node')
+      .evaluateAll((cards) => cards.map((card) => (card as HTMLElement).style.transform));
+  const before = await places();
+  for (let round = 0; round < 2; round += 1) {
+    await page.keyboard.press('Control+z');
+    if (!round) await expect.poll(async () => (await readView(page)).x, inTime).toBeGreaterThan(away.x + 2_000);
+    await page.keyboard.press('Control+Shift+z');
+    await page.waitForTimeout(800);
+    expect(await readView(page)).toEqual(away);
+  }
+  expect(await places()).toEqual(before);
+  await page.close();
+});
+
 test('undo goes to the cards of a line that it takes back out of sight', async () => {
   const page = await openWhole('vevavi-tens');
   const [source, target] = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();

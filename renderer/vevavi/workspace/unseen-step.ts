@@ -1,6 +1,7 @@
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { seenCards } from '../flow/fit-cards.js';
+import { seenCards, shownFor } from '../flow/fit-cards.js';
 import { nodeTitle } from '../rules/node-title.js';
 
 const mostTitles = 3;
@@ -20,12 +21,21 @@ export async function tellUnseenStep(
   if (await take()) return tellUnseenWork(context, t('vevavi.unseenUndo'));
   const { conversation: now } = context;
   if (!before || now?.vevaviId !== before.vevaviId || now.vevaviHistory === before.vevaviHistory) return;
+  const name = (nodes: VevaviNode[]) =>
+    nodes
+      .slice(0, mostTitles)
+      .map((node) => nodeTitle(node, t))
+      .join(', ') + (nodes.length > mostTitles ? ' …' : '');
+  const known = new Set(before.nodes.map(({ id }) => id));
+  const come = now.nodes.filter(({ id }) => !known.has(id));
+  const comeIds = come.map(({ id }) => id);
+  if (come.length && flow && stage.current && !seenCards(flow, stage.current, shownFor(flow, comeIds)).length) {
+    return tellUnseenWork(context, t('vevavi.returnedUnseen', { titles: name(come) }));
+  }
   const left = new Set(now.nodes);
   const gone = before.nodes.filter((node) => !left.has(node));
   // The view goes to what has changed or come back.
   if (!gone.length || before.nodes.length - gone.length !== now.nodes.length) return;
   if (gone.some(({ id }) => seen.has(id))) return;
-  const titles = gone.slice(0, mostTitles).map((node) => nodeTitle(node, t));
-  const named = titles.join(', ') + (gone.length > mostTitles ? ' …' : '');
-  tellUnseenWork(context, t('vevavi.removedUnseen', { titles: named }));
+  tellUnseenWork(context, t('vevavi.removedUnseen', { titles: name(gone) }));
 }

@@ -14,6 +14,7 @@ import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
+import type { ShownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import {
   agentsWork,
@@ -22,6 +23,7 @@ import {
   earlierView,
   goAfter,
   isSomethingInView,
+  notePursuit,
   showCards,
 } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
@@ -64,11 +66,9 @@ export async function goThroughHistory(context: VevaviContext, entry: VevaviHist
   );
 }
 
-/**
- * Selects what a step of undo or redo has brought back. The view comes back to where it was when the change was made, if it
- * has gone from there only by itself. Otherwise it stays as long as a part of anything that has changed can be seen, or
- * anything at all where cards have only gone.
- */
+/** Steps are taken as fast as the keys are pressed, but the view goes for one after the other. */
+let lastShown = Promise.resolve();
+
 async function showStep(
   context: VevaviContext,
   direction: 'undo' | 'redo',
@@ -80,10 +80,52 @@ async function showStep(
   await take(before.id);
   const { conversation: now } = context;
   if (!flow || now?.vevaviId !== before.vevaviId) return;
-  if (now.nodes === before.nodes) return showCards(context, cardsOfOtherLines(before, now), true);
-  const left = new Set(now.vevaviHistory.entries.map(({ id }) => id));
   // Newer entries had nothing to take back.
-  const taken = before.vevaviHistory.entries.findLast(({ id }) => !left.has(id));
+  const taken = firstOfOthers(before, now, direction);
+  const back = firstOfOthers(now, before, direction === 'undo' ? 'redo' : 'undo');
+  const show = async () => {
+    const from = flow.getViewport();
+    await showChanges(context, { before, now, direction, selected, takenId: taken?.id });
+    // Redo finds the view as it was before the undo, even where the change is out of sight there.
+    if (back) notePursuit(flow, { entryId: back.id, from, isStay: direction === 'undo' });
+  };
+  lastShown = lastShown.then(show, show);
+  await lastShown;
+}
+
+/** The oldest entry of this stack that the other state of the canvas does not have. */
+function firstOfOthers(
+  { vevaviHistory }: Pick<ActiveVevavi, 'vevaviHistory'>,
+  other: Pick<ActiveVevavi, 'vevaviHistory'>,
+  direction: 'undo' | 'redo',
+): VevaviHistoryEntry | undefined {
+  const known = new Set(other.vevaviHistory.entries.map(({ id }) => id));
+  return vevaviHistory.entries.findLast((entry) => entry.direction === direction && !known.has(entry.id));
+}
+
+/**
+ * Selects what a step of undo or redo has brought back. The view comes back to where it was when the change was made, or
+ * before the step that this one takes back, if it has gone from there only by itself. Otherwise it stays as long as a part of
+ * anything that has changed can be seen, or anything at all where cards have only come or gone.
+ */
+async function showChanges(
+  context: VevaviContext,
+  {
+    before,
+    now,
+    direction,
+    selected,
+    takenId,
+  }: {
+    before: ShownConversation;
+    now: ShownConversation;
+    direction: 'undo' | 'redo';
+    selected: string[];
+    takenId?: string;
+  },
+): Promise<void> {
+  const { flow, stage, view } = context;
+  if (!flow || !stage.current) return;
   const known = new Map(before.nodes.map((node) => [node.id, node]));
   const changed = now.nodes.filter((node) => known.get(node.id) !== node);
   const present = new Set(now.nodes.map(idOf));
@@ -94,12 +136,14 @@ async function showStep(
     return earlier.groupId !== undefined && !present.has(earlier.groupId);
   };
   const returned = changed.filter(isReturned).map(idOf);
-  const earlier = earlierView(flow, taken?.id) ?? (changed.length ? undefined : await viewFromEmptyPart(context));
+  const others = now.nodes === before.nodes ? cardsOfOtherLines(before, now) : changed.map(idOf);
+  const earlier = earlierView(flow, takenId) ?? (others.length ? undefined : await viewFromEmptyPart(context));
   if (earlier) await goAfter(context, () => flow.setViewport(earlier, { duration: 240 }));
-  else if (!returned.length) await showCards(context, changed.map(idOf), true);
+  else if (!returned.length) await showCards(context, others, true);
   // The next key means the card that the user has selected meanwhile.
-  if (view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
-  await goOnWithReturned(context, direction, returned);
+  if (now.nodes === before.nodes || view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
+  const isOnlyAdded = returned.every((id) => !known.has(id)) && isSomethingInView(flow, stage.current);
+  await goOnWithReturned(context, direction, returned, direction === 'redo' && (Boolean(earlier) || isOnlyAdded));
   if (direction === 'undo' && !returned.length) selectSources(context, before, selected);
 }
 
@@ -133,11 +177,16 @@ function selectSources(context: VevaviContext, before: NonNullable<VevaviContext
 const idOf = ({ id }: VevaviNode) => id;
 
 /** Whoever has pressed the tool by key can press it again. */
-async function goOnWithReturned(context: VevaviContext, direction: 'undo' | 'redo', nodeIds: string[]): Promise<void> {
+async function goOnWithReturned(
+  context: VevaviContext,
+  direction: 'undo' | 'redo',
+  nodeIds: string[],
+  keepsView: boolean,
+): Promise<void> {
   const tool = document.activeElement?.closest<HTMLElement>('button');
   const { selectedNodeIds, selectionOrigin } = context.view.getState();
   const isSelected = selectionKey(selectedNodeIds) === selectionKey(nodeIds);
-  await goOnWithCards(context, nodeIds, { origin: isSelected ? selectionOrigin : direction });
+  await goOnWithCards(context, nodeIds, { origin: isSelected ? selectionOrigin : direction, keepsView });
   tool?.focus({ preventScroll: true });
 }
 
