@@ -1,5 +1,5 @@
 import type { Point } from '../../../../shared/contracts/foundation.js';
-import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
+import type { ActiveVevavi, VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
@@ -43,9 +43,35 @@ export class VevaviQuickAlignService {
   }
 
   quickAlign(sessionOrVevaviId: string, options: VevaviLayoutOptions = {}): VevaviQuickAlignment {
-    const { identity, states, measurements, geometryMutations, copy = defaultPersistedWorkspaceCopy } = this.#deps;
+    const { identity, states, geometryMutations, copy = defaultPersistedWorkspaceCopy } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    const { nodes, edges, documentRevision } = states.getVevavi(vevaviId, { includeStructureNodes: true });
+    const state = states.getVevavi(vevaviId, { includeStructureNodes: true });
+    const { positions, count, ...layout } = this.#inOrder(vevaviId, state, options);
+    const alignment = { ...layout, movedNodeIds: [], direction: options.direction ?? 'horizontal' };
+
+    // Selected cards may line up otherwise once they went aside for others, so a second click could move them again.
+    const named = options.scope === 'nodes' ? layout.selectedNodeIds.join() : '';
+    const tidied = this.#tidied.get(vevaviId);
+    if (tidied?.revision === state.documentRevision && tidied.named === named) return alignment;
+    const moves = neededMoves(state.nodes, positions);
+    if (moves.length === 0) return alignment;
+    const { movedNodeIds, revision } = geometryMutations.move({
+      sessionOrVevaviId: vevaviId,
+      positions: moves,
+      reason: named ? copy('vevavi.reason.alignNodes', { count }) : copy('vevavi.reason.quickAlign'),
+      isInOrder: true,
+    });
+    this.#tidied.set(vevaviId, { revision, named });
+    return { ...alignment, movedNodeIds };
+  }
+
+  /** The places of all that is aligned, and how many nodes people see in it: a group counts as one. */
+  #inOrder(
+    vevaviId: string,
+    { nodes, edges }: ActiveVevavi,
+    options: VevaviLayoutOptions,
+  ): VevaviLayoutResult & { count: number } {
+    const { measurements } = this.#deps;
     const content = nodes.filter(({ kind }) => kind !== 'operation');
     const { marked, others, entered } = partsOf(content, options);
     const drawnSizes = measurements.sizesFor(vevaviId, content);
@@ -63,64 +89,34 @@ export class VevaviQuickAlignService {
     const isAll = others.length === 0 && entered.length === 0;
     const inLine = (laid: readonly VevaviNode[]) =>
       tidyInPlace({ nodes: laid, edges: blocks.edges, options, measuredSizes }, { isAll, groupIds, room });
-    const { positions, ...layout } = inLine(laidOut);
+    const layout = inLine(laidOut);
+
     const frames = new Map(entered.map((group) => [group.id, frameOf(group)]));
-    const cardsAt = (moves: readonly VevaviNodeMove[]) => {
-      const places = new Map(moves.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
-      return laidOut.map((node) => ({
+    const cardsAt = (places: readonly VevaviNodeMove[]) =>
+      nodesAt(places, laidOut).map((node) => ({
         ...vevaviCard(node, measuredSizes),
-        ...places.get(node.id),
         frame: frames.get(node.groupId ?? ''),
       }));
-    };
     const placed = besideOthers(
-      { before: cardsAt([]), after: cardsAt(positions) },
+      { before: cardsAt([]), after: cardsAt(layout.positions) },
       stayingCards(others, drawnSizes),
-      (cards) =>
-        cardsAt(
-          inLine(laidOut.map((node, at) => ({ ...node, position: { x: cards[at]!.x, y: cards[at]!.y } }))).positions,
-        ),
+      (cards) => cardsAt(inLine(nodesAt(cards, laidOut)).positions),
     );
-    const places = new Map(placed.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
-    const aligned = positions.map((position) => ({ ...position, ...places.get(position.nodeId) }));
-    const members = pictures.nodes
-      .filter(({ kind, data }) => kind === 'group' && !data.collapsed)
-      .flatMap((group) => {
-        const { x, y } = places.get(group.id) ?? group.position;
-        const inside = pictures.nodes.filter(({ groupId }) => groupId === group.id);
-        return membersInPlace(group, inside, measuredSizes).map((place) => ({
-          nodeId: place.nodeId,
-          x: place.x + x - group.position.x,
-          y: place.y + y - group.position.y,
-        }));
-      });
+    const places = new Map(placed.map(({ nodeId, x, y }) => [nodeId, { nodeId, x, y }]));
+    const aligned = layout.positions.map(({ nodeId }) => places.get(nodeId)!);
     const withParts = (id: string) => [id, ...(pictures.membersOf.get(id) ?? [])];
-    const selectedNodeIds = layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id).flatMap(withParts);
-    const alignment = {
+    return {
       ...layout,
-      selectedNodeIds,
-      movedNodeIds: [],
-      direction: options.direction ?? 'horizontal',
+      positions: pictures.withParts([...aligned, ...membersInGroups(pictures.nodes, aligned, measuredSizes)]),
+      selectedNodeIds: layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id).flatMap(withParts),
+      count: layout.selectedNodeIds.flatMap(withParts).length,
     };
-
-    // Selected cards may line up otherwise once they went aside for others, so a second click could move them again.
-    const named = options.scope === 'nodes' ? selectedNodeIds.join() : '';
-    const tidied = this.#tidied.get(vevaviId);
-    if (tidied?.revision === documentRevision && tidied.named === named) return alignment;
-    const moves = neededMoves(nodes, pictures.withParts([...aligned, ...members]));
-    if (moves.length === 0) return alignment;
-    const reason = named
-      ? copy('vevavi.reason.alignNodes', { count: layout.selectedNodeIds.flatMap(withParts).length })
-      : copy('vevavi.reason.quickAlign');
-    const { movedNodeIds, revision } = geometryMutations.move({
-      sessionOrVevaviId: vevaviId,
-      positions: moves,
-      reason,
-      isInOrder: true,
-    });
-    this.#tidied.set(vevaviId, { revision, named });
-    return { ...alignment, movedNodeIds };
   }
+}
+
+function nodesAt(places: readonly VevaviNodeMove[], nodes: readonly VevaviNode[]): VevaviNode[] {
+  const positions = new Map(places.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
+  return nodes.map((node) => ({ ...node, position: positions.get(node.id) ?? node.position }));
 }
 
 const frameOf = (group: VevaviNode) => groupBounds({ ...group, ...group.position });
@@ -142,6 +138,24 @@ function roomAmong(group: VevaviNode, members: readonly VevaviNode[]): Point {
       members.map(({ position }) => position.y),
     ),
   };
+}
+
+/** The members of all open groups, tidied inside, where these groups are to stand. */
+function membersInGroups(
+  nodes: readonly VevaviNode[],
+  places: readonly VevaviNodeMove[],
+  measuredSizes: VevaviNodeSizes,
+): VevaviNodeMove[] {
+  const groups = nodes.filter(({ kind, data }) => kind === 'group' && !data.collapsed);
+  return nodesAt(places, groups).flatMap(({ id, position }, at) => {
+    const group = groups[at]!;
+    const inside = nodes.filter(({ groupId }) => groupId === id);
+    return membersInPlace(group, inside, measuredSizes).map(({ nodeId, x, y }) => ({
+      nodeId,
+      x: x + position.x - group.position.x,
+      y: y + position.y - group.position.y,
+    }));
+  });
 }
 
 /** The places of all members, if they have room in the frame: it only grows for those who put the group itself in order. */
