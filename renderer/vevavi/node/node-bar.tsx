@@ -6,11 +6,11 @@ import {
   useReactFlowStoreApi,
   useViewportStore,
 } from '@xyflow/react';
-import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import { hear } from '../../app/ui/hear.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
-import { useVevaviView } from '../context/window-parts.js';
+import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { onScreen, placeOf } from '../rules/rectangles.js';
 import { type DrawnCards, othersInView } from './others-in-view.js';
 import { type BarName, type BarSizes, barRoom, isLine, type PlacedBars, placeBars } from './place-bar.js';
@@ -72,7 +72,9 @@ function NodeBar({
 }): ReactNode {
   const bar = useRef<HTMLDivElement>(null);
   const maxWidth = useViewportStore(barRoom);
-  useBarInTabOrder(bar, nodeId);
+  const { view } = useWindowParts();
+  const foldPrompt = useCallback(() => view.update({ promptCalledAt: undefined }), [view]);
+  useBarInTabOrder(bar, nodeId, foldPrompt);
   useOwnScrolling(bar);
   const isFolded = Boolean(place && !place.at);
   const wasFolded = useRef(isFolded);

@@ -8,7 +8,11 @@ import { reachableIn } from '../../app/ui/reachable-elements.js';
  * Lets the Tab key go from a card to its bar and back. The bars lie behind all cards in the page, and a canvas may have
  * thousands. Escape goes back, too, and a bar that closes leaves the focus to its card.
  */
-export function useBarInTabOrder(bar: RefObject<HTMLElement | null>, nodeId: string | null): void {
+export function useBarInTabOrder(
+  bar: RefObject<HTMLElement | null>,
+  nodeId: string | null,
+  onEscape?: () => void,
+): void {
   useEffect(() => {
     if (nodeId === null) return;
     const keydown = (event: KeyboardEvent) => {
@@ -20,6 +24,7 @@ export function useBarInTabOrder(bar: RefObject<HTMLElement | null>, nodeId: str
         // The canvas would let go of the card.
         event.stopPropagation();
         card.focus({ preventScroll: true });
+        onEscape?.();
       }
       if (event.key !== 'Tab') return;
       const [first] = reachableIn(element);
@@ -31,7 +36,7 @@ export function useBarInTabOrder(bar: RefObject<HTMLElement | null>, nodeId: str
       target.focus({ preventScroll: true });
     };
     return hear(document, { keydown });
-  }, [bar, nodeId]);
+  }, [bar, nodeId, onEscape]);
   useLayoutEffect(() => {
     const { current: element } = bar;
     return () => {

@@ -272,6 +272,23 @@ test('keys write in the prompt of a card, but an undo with nothing written there
   expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
 });
 
+test.each(['the card', 'the prompt'])(
+  'Escape at %s closes the prompt first, and the card stays selected',
+  async (where) => {
+    const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image', prompt: 'A boat' } } as const;
+    const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);
+    await page.click('a');
+    await page.settle();
+    const prompt = () => page.container.querySelector<HTMLElement>('.generation-bar [contenteditable]');
+    if (where === 'the prompt') prompt()!.focus();
+    await page.key('Escape');
+    await page.settle();
+    expect([prompt(), page.selected()]).toEqual([null, ['a']]);
+    await page.key('Escape');
+    expect([page.selected(), page.news()]).toEqual([[], []]);
+  },
+);
+
 test('undo brings no sent message back, but takes back the last step on the canvas', async () => {
   const page = await open();
   const message = page.container.querySelector<HTMLElement>('.agent-column [role=textbox]')!;

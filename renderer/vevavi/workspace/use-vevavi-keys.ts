@@ -6,6 +6,7 @@ import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import { isUnnamed } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { promptElement } from '../flow/stage-elements.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { copyNodes, deleteSelection, pasteNodes, redo, selectAll, undo } from './vevavi-edits.js';
 
@@ -184,12 +185,15 @@ function pointedPlace({ flow, stage }: VevaviContext, pointer: Point | undefined
 /** What the key does, if anything. */
 function shortcut(context: VevaviContext, event: KeyboardEvent, pointer?: Point): (() => void) | undefined {
   const { view } = context;
-  const { selectedNodeIds, selectedEdgeIds, preview, interactionMode } = view.getState();
+  const { selectedNodeIds, selectedEdgeIds, preview, promptCalledAt, interactionMode } = view.getState();
   const { altKey, shiftKey } = event;
   const primary = hasPrimary(event);
   if (event.key === 'Escape') {
     // Others may also close something on Escape, so it is left to them too.
-    view.selectNodes([]);
+    const isPromptOpen = promptCalledAt && selectedNodeIds.some(promptElement);
+    // The next key may mean the card, so that stays selected.
+    if (isPromptOpen) view.update({ promptCalledAt: undefined });
+    else view.selectNodes([]);
     return undefined;
   }
   if (event.key === 'Backspace' || event.key === 'Delete') {
