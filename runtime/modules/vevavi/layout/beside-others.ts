@@ -4,6 +4,7 @@ import { roomForNames } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, grownBy, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
+import { cornerInGroup } from './vevavi-group-frames.js';
 import { layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
 
 export interface AlignedCard extends VevaviCard {
@@ -63,6 +64,9 @@ function clearOfOthers(
     .flatMap((direction) => shiftedAside(after, direction, collisionsOf) ?? [])
     .sort((one, other) => one.way - other.way);
   if (aside) return { placed: aside.cards };
+  // A frame may rather reach over its neighbours than keep its cards from getting into line.
+  const isOnlyFrame = (card: AlignedCard, at: number) => collisionsOf(card, at).every(({ area }) => area !== card);
+  if (after.every(isOnlyFrame)) return { placed: after };
 
   const { placed, left } = withSomeLeft(before, after, isInWay);
   const apart = new Map<number, AlignedCard>();
@@ -121,8 +125,12 @@ const directions = [layoutAxes.horizontal, layoutAxes.vertical].flatMap((axes) =
   { axes, isForwards: false },
 ]);
 
-/** Whether the frame of its group grows for the card to the right and downwards, if at all. */
-const keepsCorner = ({ x, y, frame }: AlignedCard) => !frame || (x >= frame.x && y >= frame.y);
+/** What may be taken of the room between the name of a group and those of its cards. */
+const roomAboveName = 12;
+
+/** Whether the frame of its group grows for the card to the right and downwards, if at all, and its name stays free. */
+const keepsCorner = ({ x, y, frame }: AlignedCard) =>
+  !frame || (x >= frame.x && y >= cornerInGroup(frame).y - roomAboveName);
 
 /** All cards as far aside as they must, if that is not far. */
 function shiftedAside(

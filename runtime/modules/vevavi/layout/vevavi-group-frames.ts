@@ -180,7 +180,7 @@ export function openGroups(nodes: readonly VevaviDocumentNode[]): VevaviDocument
 }
 
 /** Where members can begin in the frame, below its name. */
-export function cornerInGroup(group: VevaviDocumentNode): Point {
+export function cornerInGroup(group: Point): Point {
   return { x: group.x + leastPadding, y: group.y + groupHeaderHeight };
 }
 
