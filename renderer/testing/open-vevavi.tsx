@@ -1,4 +1,5 @@
 import { act } from 'react';
+import type { AgentRun } from '../../shared/contracts/agent-execution.js';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type { PageCommand, RuntimeCommandOf, RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
@@ -57,7 +58,12 @@ function giveLayout(): void {
 const settleMs = 60;
 
 /** The main window with an open canvas that carries out what it is told, at 100 % and without a scroll. */
-export async function openVevavi(content: { nodes: VevaviNode[]; edges?: VevaviEdge[]; trash?: VevaviNode[] }) {
+export async function openVevavi(content: {
+  nodes: VevaviNode[];
+  edges?: VevaviEdge[];
+  trash?: VevaviNode[];
+  session?: { runs: AgentRun[] };
+}) {
   giveLayout();
   const snapshot = sampleSnapshot(content);
   Object.assign(snapshot.activeVevavi!, {

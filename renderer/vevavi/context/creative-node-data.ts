@@ -13,9 +13,12 @@ export interface NodeResize {
 
 /**
  * What an agent or a model does for a card: it waits for the user's answer, until something else is made, or for the service
- * to be in reach again, or it is at work.
+ * to be in reach again, or it is at work. What was ordered last for a finished card has failed.
  */
-export type CardWork = 'waiting' | 'queued' | 'offline' | 'running';
+export type CardWork = 'waiting' | 'queued' | 'offline' | 'running' | 'failed';
+
+export const isUnderWayAt = (work: CardWork | undefined): boolean =>
+  work !== undefined && work !== 'waiting' && work !== 'failed';
 
 /** The stored data of a card with what the canvas adds. */
 export type CreativeNodeData = Record<string, unknown> &

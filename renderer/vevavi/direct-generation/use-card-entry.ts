@@ -29,6 +29,7 @@ export function useCardEntry<Values extends object>(cardKey: string, initial: Va
 /** What was entered at a card, as functions read it. */
 export const cardEntry = <Values extends object>(cardKey: string) => ({
   read: () => keptTexts.read<Partial<Values>>(keyOf(cardKey)),
+  keep: (entered: Partial<Values>) => keptTexts.keep(keyOf(cardKey), entered),
   forget: () => keptTexts.forget(keyOf(cardKey)),
   /** Gets what was entered elsewhere, and leaves nothing there. */
   take(otherKey: string) {

@@ -17,7 +17,7 @@ import {
   vevaviSingleAssetResizeBounds,
 } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { DrawnNode } from '../context/creative-node-data.js';
+import { type DrawnNode, isUnderWayAt } from '../context/creative-node-data.js';
 import { useWindowParts } from '../context/window-parts.js';
 import { isCalledOff } from '../rules/drag-ends.js';
 import { nodeTitle } from '../rules/node-title.js';
@@ -79,7 +79,7 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
     assets && items.length === 1 && 'creative-node--single-asset',
     userSized && 'is-user-sized',
     data.fitsWords && 'fits-words',
-    data.work && data.work !== 'waiting' && 'is-agent-running',
+    isUnderWayAt(data.work) && 'is-agent-running',
   ];
   const ownSize: CSSProperties | undefined = data.draft?.shape
     ? draftCardSize(data.draft)

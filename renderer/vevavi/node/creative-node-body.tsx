@@ -3,10 +3,11 @@ import { beginsWithTitle } from '../../../shared/vevavi/written-lines.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
-import type { CreativeNodeData } from '../context/creative-node-data.js';
+import type { CardWork, CreativeNodeData } from '../context/creative-node-data.js';
 import { isUnsaved, useUnsavedText } from '../context/unsaved-texts.js';
 import { textOfCard } from '../rules/node-content.js';
 import { DraftContent } from './draft-content.js';
+import { FailedOrder } from './failed-order.js';
 import type { NodePresentation } from './node-presentation.js';
 import { WrittenText } from './written-text.js';
 
@@ -46,7 +47,7 @@ export function CreativeNodeBody({
         </span>
         {number && <span className="creative-node__number">{number}</span>}
         {unsaved && isUnsaved(unsaved) && <span className="creative-node__unsaved">{t('node.unsaved')}</span>}
-        <WorkState work={data.work} />
+        {data.work === 'failed' ? <FailedOrder nodeId={nodeId} /> : <WorkState work={data.work} />}
       </div>
       {draft ? (
         <DraftContent nodeId={nodeId} data={data} />
@@ -61,7 +62,7 @@ export function CreativeNodeBody({
 }
 
 /** Shows the work beside the title, which a question leaves more room than the work itself: it may wait for long. */
-function WorkState({ work }: Pick<CreativeNodeData, 'work'>): ReactNode {
+function WorkState({ work }: { work?: CardWork }): ReactNode {
   const { t } = useLocale();
   if (!work) return null;
   if (work === 'waiting') {

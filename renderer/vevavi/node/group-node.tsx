@@ -13,7 +13,7 @@ import { useActiveSession } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { useNewest } from '../../app/ui/use-newest.js';
-import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { type CreativeNodeData, isUnderWayAt } from '../context/creative-node-data.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 
@@ -28,7 +28,7 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
   const toggleLabel = t(collapsed ? 'node.expandGroup' : 'node.collapseGroup', { title });
   return (
     <section
-      className={`creative-node creative-node--group ${collapsed ? 'is-collapsed' : ''} ${data.work && data.work !== 'waiting' ? 'is-agent-running' : ''}`}
+      className={`creative-node creative-node--group ${collapsed ? 'is-collapsed' : ''} ${isUnderWayAt(data.work) ? 'is-agent-running' : ''}`}
       data-drop={t('vevavi.group.dropInside')}
     >
       <header className="row group-head">

@@ -1,7 +1,9 @@
 import type { AgentRun, OrderState } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { CardWork } from '../context/creative-node-data.js';
 import { turnBefore } from '../rules/agent-turns.js';
-import { runAheadOf } from '../rules/direct-generation-runs.js';
+import { hasFailed, lastOrderFor, runAheadOf } from '../rules/direct-generation-runs.js';
+import { nodeDraft, wasFilledSince } from '../rules/node-content.js';
 import { conversationRun } from './node-bars.js';
 
 const underWay: ReadonlySet<OrderState['is']> = new Set(['ordered', 'atWork', 'outOfReach', 'uncertain']);
@@ -10,15 +12,27 @@ const underWay: ReadonlySet<OrderState['is']> = new Set(['ordered', 'atWork', 'o
 export function workAtCards(
   runs: readonly AgentRun[] = [],
   activeNodeIds: readonly string[] = [],
+  nodes: readonly VevaviNode[] = [],
 ): Record<string, CardWork> {
+  const work: Record<string, CardWork> = {};
+  for (const id of failedCards(runs, nodes)) work[id] = 'failed';
   // With the agent, all cards wait that it works on, unless a run of their own goes on.
   const ofAgent = conversationRun(runs)?.status === 'waiting_approval' ? 'waiting' : 'running';
-  const work: Record<string, CardWork> = Object.fromEntries(activeNodeIds.map((id) => [id, ofAgent]));
+  for (const id of activeNodeIds) work[id] = ofAgent;
   for (const run of runs) {
     const own = workOf(run, runs);
     if (own && run.vevaviNodeId) work[run.vevaviNodeId] = own;
   }
   return work;
+}
+
+/** The cards that look as before since their last order has failed. A draft says so itself, in the place of its content. */
+function failedCards(runs: readonly AgentRun[], nodes: readonly VevaviNode[]): string[] {
+  return runs.filter(hasFailed).flatMap((run) => {
+    const node = nodes.find(({ id }) => id === run.vevaviNodeId);
+    if (!node || nodeDraft(node) || wasFilledSince(node, run.createdAt)) return [];
+    return lastOrderFor(node.id, runs) === run ? node.id : [];
+  });
 }
 
 function workOf(run: AgentRun, runs: readonly AgentRun[]): CardWork | undefined {

@@ -85,6 +85,10 @@ export function hasFailed(run: AgentRun | undefined): boolean {
   return !['cancelled', 'submission_unknown', 'result_unavailable'].includes(category);
 }
 
+/** What was ordered last at the card. The newest run stands first. */
+export const lastOrderFor = (nodeId: string, runs: readonly AgentRun[]): AgentRun | undefined =>
+  runs.find(({ vevaviNodeId }) => vevaviNodeId === nodeId);
+
 /** What the bar of a card shows: the generation under way, or how the latest one has ended. */
 export function directGenerationRunForNode(nodeId: string, runs: AgentRun[]): AgentRun | undefined {
   const ofNode = runs.filter((run) => isDirectGenerationRun(run) && cardOfRun(run) === nodeId);
