@@ -116,7 +116,7 @@ export const amongSelected: Closeness = {
   },
   y: {
     ...near,
-    levelWithin: (shorter, longer) => (2 * shorter < longer ? near.levelWithin(shorter, longer) : 0.7 * shorter),
+    levelWithin: (shorter, longer) => (2 * shorter < longer ? near.levelWithin(shorter, longer) : 0.9 * shorter),
   },
 };
 /** Parts stand apart on purpose, so that each keeps its place unless that is nearly the usual one. */

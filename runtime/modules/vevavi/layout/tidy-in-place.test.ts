@@ -231,7 +231,7 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     'makes rows of what was laid loosely',
     [
       ['a', 60, 150, 120, 150],
-      ['b', 230, 198, 135, 135],
+      ['b', 230, 230, 135, 135],
       ['c', 400, 135, 165, 110],
       ['d', 600, 175, 110, 165],
       ['e', 40, 460, 165, 110],
@@ -280,6 +280,15 @@ it('makes one row of selected cards that stand like stairs', () => {
   ];
   expect(moves(stairs, 'nodes')).toEqual({ a: [0, 0], c: [400, 0] });
   expect(moves(stairs)).toEqual({});
+});
+
+it('leaves cards in their exact rows and columns when one was laid on them, and gives that one a place in line', () => {
+  const column: Card[] = [
+    ['a', 40, 0],
+    ['b', 40, 132],
+    ['note', 214, 0, 100, 44],
+  ];
+  expect(moves([...column, ['new', 0, 170, 120, 140]], 'nodes')).toEqual({ new: [40, 264] });
 });
 
 it('keeps the even gaps of a column of groups beside which others begin higher', () => {

@@ -3,6 +3,7 @@ import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { closeParts, partsApart } from './close-parts.js';
 import { amongParts, amongSelected, inEvenLines, inRows, inSingleLine, mayBeInRows } from './even-lines.js';
+import { withNewcomersApart } from './newcomers-apart.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
 import {
@@ -42,7 +43,9 @@ export function tidyInPlace(
     if (line) return line;
     return areCards && isOnePart(placed) && mayBeInRows(placed) ? tidied(placed, inRows) : partsInPlace(placed);
   };
-  const even = tidied(pilesApart(cards, input), inLine);
+  const inPlace = (laid: readonly VevaviCard[]) => tidied(laid, inLine);
+  const apart = pilesApart(cards, input);
+  const even = isSelected && areCards ? withNewcomersApart(apart, inPlace) : inPlace(apart);
   const placed = room
     ? tidied(
         even.map((card) => ({ ...card, ...notBefore(room, card) })),
