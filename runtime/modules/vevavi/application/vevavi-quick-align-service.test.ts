@@ -223,6 +223,24 @@ it('leaves prices with their photos when others were laid over them, and the lef
   expect(frameOf(groupId).slice(0, 2)).toEqual([left, top]);
 });
 
+it('leaves lines beside their photos when others were laid over both', () => {
+  const { addCard, addNodes, groups, vevaviId, align } = open();
+  const shots = [
+    ['wall', 95, 110, 165],
+    ['shelf', 306, 165, 110],
+    ['wool', 486, 165, 110],
+  ] as const;
+  for (const [id, y, width, height] of shots) {
+    addCard(id, 440, y, { width, height });
+    addNodes({ id: `${id} line`, kind: 'instruction', x: 440 + width + 17, y, data: { width: 120, height: 44 } });
+  }
+  const nodeIds = shots.flatMap(([id]) => [id, `${id} line`]);
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Second day', nodeIds });
+  addCard('loom', 574, 222, { width: 135, height: 135, groupId });
+  addCard('stitches', 559, 401, { width: 165, height: 110, groupId });
+  expect(align({ scope: 'nodes', nodeIds: [groupId] }).movedNodeIds.toSorted()).toEqual(['loom', 'stitches']);
+});
+
 it('keeps lines of text together that stand beside photos', () => {
   const { addCard, addNodes, align, placeOf } = open();
   const looks = [

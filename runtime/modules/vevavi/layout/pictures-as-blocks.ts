@@ -46,8 +46,9 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
       .numbersAt(card)
       .map((number) => pictures[number]!)
       .filter(mayBelongTo);
-    // Whatever was laid over a caption or its picture since.
+    // Whatever was laid over a text or its picture since.
     const exact = card.isText ? near.find((picture) => isCaptionOf(picture, card)) : undefined;
+    if (card.isText && !exact && isBesidePicture(card, near)) continue;
     const ground = exact ? undefined : groundOf(card, near);
     const captioned = exact ?? (card.isText && !ground ? pictureAbove(card, near) : undefined);
     const picture = ground ?? captioned;
@@ -140,6 +141,16 @@ function groundOf(card: Card, pictures: readonly Card[]): Card | undefined {
 function isCaptionOf(picture: Card, text: Card): boolean {
   const gap = text.y - picture.y - picture.height;
   return areEven(text.x, picture.x) && gap >= 0 && gap <= 1.5 * captionGap;
+}
+
+/** Whether a text stands in the row of a picture, as those do that were put in line. There it is a card of its own. */
+function isBesidePicture(text: Card, pictures: readonly Card[]): boolean {
+  const level = pictures.filter((picture) => areEven(picture.y, text.y));
+  const gapTo = ({ x, width }: Card) => text.x - x - width;
+  return (
+    level.some((picture) => gapTo(picture) >= 0 && gapTo(picture) <= placementGap) &&
+    !level.some((picture) => overlapOf(text, picture) > 0)
+  );
 }
 
 /** The picture of which a text is the caption. Between two it may also be the heading of the lower one. */
