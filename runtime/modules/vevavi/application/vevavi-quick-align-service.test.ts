@@ -221,6 +221,7 @@ it('leaves prices with their photos when others were laid over them, and the lef
   align({ scope: 'nodes', nodeIds: [groupId] });
   for (const [photo, price] of photos) expect(placeOf(price)).toEqual([placeOf(photo)[0], placeOf(photo)[1]! + 156]);
   expect(frameOf(groupId).slice(0, 2)).toEqual([left, top]);
+  expect(['hat0', 'hat1'].map((id) => placeOf(id)[0])).toEqual(['photo1', 'photo2'].map((id) => placeOf(id)[0]));
 });
 
 it('leaves lines beside their photos when others were laid over both', () => {

@@ -84,7 +84,7 @@ function clearOfOthers(
   return { placed, apart: apart.size > 0 ? before.map((card, at) => apart.get(at) ?? card) : undefined };
 }
 
-/** Free ground close by, among the other aligned cards, or else a new row below them. */
+/** Free ground close by, among the other aligned cards, or else a new row below them, or the end of the first one. */
 function placesApart(
   card: AlignedCard,
   rest: readonly AlignedCard[],
@@ -96,7 +96,8 @@ function placesApart(
   const isAmongThem = boundsOf([block, { ...card, ...near }]).height === block.height && near.x >= block.x;
   const isNear = isAmongThem && Math.abs(near.x - card.x) <= 1.5 * card.width;
   const below = { x: block.x, y: block.y + block.height + roomForNames };
-  return (isNear ? [near, below] : [below]).map((place) => ({ ...card, ...place }));
+  const behind = { x: block.x + block.width + placementGap, y: block.y };
+  return (isNear ? [near, below, behind] : [below, behind]).map((place) => ({ ...card, ...place }));
 }
 
 const areaOf = ({ width, height }: Rectangle) => width * height;

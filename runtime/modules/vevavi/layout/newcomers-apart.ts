@@ -9,14 +9,14 @@ import { graphComponents } from './vevavi-layout-layers.js';
 type InLine = (cards: readonly VevaviCard[]) => readonly VevaviCard[];
 
 /**
- * Puts cards in line so that none leaves the row or column in which it stood exactly, for one that was laid on it:
- * that one gets the nearest free place beside or below another.
+ * Puts cards in line, also those that were laid on others that stand exactly in rows and columns. One gets a place in their
+ * row, if none has to leave its line for it. Otherwise, and where there are several, the others stay, and these get the
+ * nearest free places beside and below them.
  */
 export function withNewcomersApart(cards: readonly VevaviCard[], inLine: InLine): readonly VevaviCard[] {
   const placed = inLine(cards);
   const lines = exactLines(cards);
-  const usual = brokenOf(lines, placed);
-  if (usual === 0) return placed;
+  const broken = brokenOf(lines, placed);
   const links = lines.map(({ ids: [source, target] }) => ({ source, target }));
   const company = new Map(
     graphComponents(
@@ -27,12 +27,12 @@ export function withNewcomersApart(cards: readonly VevaviCard[], inLine: InLine)
   const isLaidOn = (card: VevaviCard, other: VevaviCard) =>
     company.get(card.nodeId)! < company.get(other.nodeId)! && overlapOf(card, other) > 0;
   const newcomers = cards.filter((card) => cards.some((other) => isLaidOn(card, other)));
-  if (newcomers.length === 0) return placed;
+  if (newcomers.length === 0 || (newcomers.length === 1 && broken === 0)) return placed;
   const apart = [...inLine(cards.filter((card) => !newcomers.includes(card)))];
   for (const card of newcomers) apart.push({ ...card, ...nearestInLine(card, apart) });
   const places = new Map(apart.map((card) => [card.nodeId, card]));
   const even = inLine(cards.map(({ nodeId }) => places.get(nodeId)!));
-  return brokenOf(lines, even) < usual ? even : placed;
+  return brokenOf(lines, even) <= broken ? even : placed;
 }
 
 interface ExactLine {

@@ -45,7 +45,7 @@ export function tidyInPlace(
   };
   const inPlace = (laid: readonly VevaviCard[]) => tidied(laid, inLine);
   const apart = pilesApart(cards, input);
-  const even = isSelected && areCards ? withNewcomersApart(apart, inPlace) : inPlace(apart);
+  const even = isSelected && areCards && doOverlap(apart) ? withNewcomersApart(apart, inPlace) : inPlace(apart);
   const placed = room
     ? tidied(
         even.map((card) => ({ ...card, ...notBefore(room, card) })),
