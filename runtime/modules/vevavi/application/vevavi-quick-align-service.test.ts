@@ -242,6 +242,20 @@ it('leaves lines beside their photos when others were laid over both', () => {
   expect(align({ scope: 'nodes', nodeIds: [groupId] }).movedNodeIds.toSorted()).toEqual(['loom', 'stitches']);
 });
 
+it('leaves a line beside its photo where another photo stands above it', () => {
+  const { addCard, addNodes, align, placeOf } = open();
+  addCard('stall', 0, 0, { width: 165, height: 110 });
+  addCard('map', 209, 0, { width: 157, height: 115 });
+  addCard('cook', 0, 142, { width: 120, height: 150 });
+  for (const [id, y] of [
+    ['name', 152],
+    ['words', 232],
+  ] as const)
+    addNodes({ id, kind: 'instruction', x: 136, y, data: { width: 210, height: 44 } });
+  align();
+  expect(placeOf('name')[0]).toBe(placeOf('words')[0]);
+});
+
 it('keeps lines of text together that stand beside photos', () => {
   const { addCard, addNodes, align, placeOf } = open();
   const looks = [

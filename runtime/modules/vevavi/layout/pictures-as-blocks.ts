@@ -153,7 +153,7 @@ function isBesidePicture(text: Card, pictures: readonly Card[]): boolean {
   );
 }
 
-/** The picture of which a text is the caption. Between two it may also be the heading of the lower one. */
+/** The picture of which a text is the caption. It may also be the heading of the lower one, or stand beside another. */
 function pictureAbove(text: Card, pictures: readonly Card[]): Card | undefined {
   const inColumn = pictures.filter((picture) => {
     const common = Math.min(text.x + text.width, picture.x + picture.width) - Math.max(text.x, picture.x);
@@ -164,9 +164,10 @@ function pictureAbove(text: Card, pictures: readonly Card[]): Card | undefined {
     .filter((picture) => gapTo(picture) >= (mostBelow - 1) * Math.min(text.height, picture.height))
     .sort((one, other) => gapTo(one) - gapTo(other));
   if (!above || gapTo(above) < placementGap) return above;
-  const isHeading = inColumn.some((picture) => {
-    const gap = picture.y - text.y - text.height;
-    return gap >= 0 && gap < gapTo(above);
-  });
-  return isHeading ? undefined : above;
+  const isCloser = (gap: number) => gap >= 0 && gap < gapTo(above);
+  const isHeading = inColumn.some((picture) => isCloser(picture.y - text.y - text.height));
+  const isBeside = pictures.some(
+    ({ x, y, width, height }) => isCloser(text.x - x - width) && text.y >= y && text.y + text.height <= y + height,
+  );
+  return isHeading || isBeside ? undefined : above;
 }
