@@ -104,6 +104,11 @@ test.each([
   ['that lies on a picture', at(300, 340, 101, 47), [at(200, 100, 400, 500)]],
   ['of several lines', at(300, 340, 220, 120), []],
   ['at the edge of the stage', at(890, 340, 101, 47), []],
+  [
+    'between cards on all sides',
+    at(300, 340, 69, 24),
+    [at(200, 240, 270, 90), at(200, 372, 270, 90), at(200, 335, 90, 34), at(379, 335, 90, 34)],
+  ],
 ])('the button of a text %s leaves its last letters in sight', (_, text, others) => {
   const { prompt } = placeBars({ card: text, stage, others }, { prompt: foldedBar }, afresh);
   expect(prompt).toMatchObject(foldedBar);

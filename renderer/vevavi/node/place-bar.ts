@@ -177,28 +177,45 @@ export function placeBar(wish: BarPlace): (Point & { at: Standing }) | undefined
   return best && { ...pointOf(best, wish), at: best };
 }
 
-/** The button lies right beside its card, which may be a text, and only where that has no room in a corner of it. */
+/**
+ * The button lies right beside its card, which may be a text, and only where that has no room in a corner of it. A small text
+ * has none that would leave its words and handles free: there the button lies where it covers least of others.
+ */
 function foldedPlace(name: BarName, wish: BarPlace): Rectangle {
   const { card, stage, tools, others = [] } = wish;
   const { width, height } = foldedBar;
-  const inset = card.width >= 3 * width && card.height >= 3 * height ? foldedInset : 0;
+  const isRoomy = card.width >= 3 * width && card.height >= 2 * height;
+  const inset = isRoomy && card.height >= 3 * height ? foldedInset : 0;
   const [right, bottom] = [card.x + card.width, card.y + card.height];
-  const inside = { x: right - width - inset, y: name === 'tools' ? card.y + inset : bottom - height - inset };
+  const inside = {
+    x: right - width - (isRoomy ? handlesWidth / 2 : 0),
+    y: name === 'tools' ? card.y + inset : bottom - height - inset,
+  };
   if (!isInView(wish)) return { ...foldedBar, x: -width, y: inside.y };
+  const [below, above] = [bottom + foldedInset, card.y - titleHeight - height];
   const beside = [
     { x: right + handlesWidth, y: inside.y },
-    { x: inside.x, y: bottom + foldedInset },
-    { x: inside.x, y: card.y - titleHeight - height },
+    { x: inside.x, y: below },
+    { x: inside.x, y: above },
     { x: card.x - handlesWidth - width, y: inside.y },
-  ];
+    ...[below, above].flatMap((y) => [card.x, right].map((x) => ({ x, y }))),
+  ]
+    .map((place) => ({ ...foldedBar, ...place }))
+    .filter((place) => {
+      const { x, y } = within(stage, place, foldedBar);
+      return x === place.x && y === place.y && !(tools && overlaps(tools, place));
+    });
   // A title often lies on a picture, which is no neighbour then.
   const neighbours = others.filter((other) => coveredShare(card, other) < 0.99);
-  const taken = tools ? [...neighbours, tools] : neighbours;
-  const isFree = (place: Point) => {
-    const { x, y } = within(stage, place, foldedBar);
-    return x === place.x && y === place.y && !taken.some((other) => overlaps(other, { ...foldedBar, ...place }));
-  };
-  return { ...foldedBar, ...within(stage, beside.find(isFree) ?? inside, foldedBar) };
+  const free = beside.find((place) => !neighbours.some((other) => overlaps(other, place)));
+  if (free || isRoomy || name === 'tools') return free ?? { ...foldedBar, ...within(stage, inside, foldedBar) };
+  const hides = (place: Rectangle) =>
+    neighbours.reduce(
+      (sum, other) => sum + coveredShare(place, other),
+      hidesMiddle(place, { others: neighbours }) ? 9 : 0,
+    );
+  const least = beside.toSorted((one, other) => hides(one) - hides(other))[0];
+  return least ?? { ...foldedBar, ...within(stage, inside, foldedBar) };
 }
 
 function pointOf({ of, side, distance, share }: Standing, { card, bar, stage, tools }: BarPlace): Point {
