@@ -45,13 +45,23 @@ export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards,
   const [calmest] = found.toSorted((one, other) => one.moved - other.moved);
   if (2 * calmest!.moved < cards.length) return calmest!.placed;
   const [inGrid, inRows, inColumns] = found;
-  if (inGrid!.crookedness <= mostCrooked * cards.length) return inGrid!.placed;
+  if (inGrid!.crookedness <= mostCrooked * cards.length && !hasHoles(inGrid!.placed, inRows!.placed))
+    return inGrid!.placed;
   const areColumns = inColumns && inColumns.crookedness < 0.4 * inRows!.crookedness;
   return (areColumns ? inColumns : inRows!).placed;
 }
 
 /** How far cards of a grid lie from its lines, on average. */
 const mostCrooked = 16;
+
+/** Whether a grid keeps a card so far from the one before it in the row that there would be room for another of its size. */
+function hasHoles(inGrid: readonly LinedCard[], inRows: readonly LinedCard[]): boolean {
+  const cards = inGrid.map((card, at) => ({ ...card, aside: card.x - inRows[at]!.x }));
+  return [...listsByKey(cards.map((card) => [card.y, card])).values()].some((row) => {
+    const inTurn = row.toSorted((one, other) => one.x - other.x);
+    return inTurn.some(({ aside, width }, at) => at > 0 && aside - inTurn[at - 1]!.aside >= width);
+  });
+}
 
 const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
 
