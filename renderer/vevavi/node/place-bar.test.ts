@@ -50,6 +50,15 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
     { x: 400, y: 123 },
   ],
   [
+    'opened as far off as there is room, rather than over those from which its own is made',
+    {
+      ...opened,
+      card: at(400, 100),
+      others: [{ ...at(180, 330, 640, 135), weight: 2 }, at(0, 90, 380), at(620, 90, 380)],
+    },
+    { x: 284, y: 468 },
+  ],
+  [
     'opened where its line was pressed',
     { ...opened, card: at(400, 300), opensAt: at(380, 227, 240, 40) },
     { x: 284, y: 123 },

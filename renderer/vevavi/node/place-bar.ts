@@ -6,8 +6,8 @@ const barDistance = 16;
 /** Tried one after the other. The least is clear of the grips at the corners, and the others still are at the card. */
 const distances = [barDistance, 4, 36, 56];
 /** What somebody has opened may stand this far from its card. */
-const fartherDistances = [96, 136];
-const mostDistance = 150;
+const fartherDistances = [96, 136, 168, 200];
+const mostDistance = 214;
 /** A bar without room at its card is a button in one of its corners. */
 export const foldedBar: Size = { width: 28, height: 28 };
 /** What is narrower has only its button to show. */
