@@ -310,6 +310,13 @@ it('leaves cards in their exact rows and columns when one was laid on them, and 
     ['note', 214, 0, 100, 44],
   ];
   expect(moves([...column, ['new', 0, 170, 120, 140]], 'nodes')).toEqual({ new: [40, 264] });
+  const pile: Card[] = [
+    ['a', 0, 0, 120, 150],
+    ['b', 144, 0, 120, 150],
+    ['c', 81, 17, 110, 165],
+    ['d', 101, -8, 165, 110],
+  ];
+  expect(Object.keys(moves(pile, 'nodes'))).toEqual(['c', 'd']);
 });
 
 it('keeps the even gaps of a column of groups beside which others begin higher', () => {

@@ -43,9 +43,8 @@ export function tidyInPlace(
     if (line) return line;
     return areCards && isOnePart(placed) && mayBeInRows(placed) ? tidied(placed, inRows) : partsInPlace(placed);
   };
-  const inPlace = (laid: readonly VevaviCard[]) => tidied(laid, inLine);
-  const apart = pilesApart(cards, input);
-  const even = isSelected && areCards && doOverlap(apart) ? withNewcomersApart(apart, inPlace) : inPlace(apart);
+  const inPlace = (laid: readonly VevaviCard[]) => tidied(pilesApart(laid, input), inLine);
+  const even = isSelected && areCards && doOverlap(cards) ? withNewcomersApart(cards, inPlace) : inPlace(cards);
   const placed = room
     ? tidied(
         even.map((card) => ({ ...card, ...notBefore(room, card) })),
