@@ -72,7 +72,7 @@ function gapBetween(one: Rectangle, other: Rectangle): number {
   return Math.max(width - one.width - other.width, height - one.height - other.height);
 }
 
-/** Joins parts that reach into one another, so that each stands clear of all others. */
+/** Joins parts that reach into one another, so that each stands clear of all others. Those that do are returned as they are. */
 export function partsApart(parts: VevaviCard[][]): VevaviCard[][] {
   const blocks = parts.map(boundsOf);
   const grid = new RectangleGrid(blocks);
@@ -85,5 +85,7 @@ export function partsApart(parts: VevaviCard[][]): VevaviCard[][] {
   );
   return joined.length === parts.length
     ? parts
-    : partsApart(joined.map((part) => part.flatMap((at) => parts[Number(at)]!)));
+    : partsApart(
+        joined.map((part) => (part.length > 1 ? part.flatMap((at) => parts[Number(at)]!) : parts[Number(part[0])]!)),
+      );
 }

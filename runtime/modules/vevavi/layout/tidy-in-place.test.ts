@@ -319,6 +319,27 @@ it('leaves cards in their exact rows and columns when one was laid on them, and 
   expect(Object.keys(moves(pile, 'nodes'))).toEqual(['c', 'd']);
 });
 
+it('makes level rows of two columns that were laid by hand, with notes beside the photos', () => {
+  const plan: Card[] = [
+    ['a', 32, 90, 110, 165],
+    ['b', 38, 300, 110, 165],
+    ['c', 36, 510, 165, 110],
+    ['d', 450, 95, 110, 165],
+    ['e', 440, 306, 165, 110],
+    ['f', 455, 498, 165, 110],
+    ['a1', 162, 96, 194, 44],
+    ['a2', 158, 150, 129, 44],
+    ['b1', 166, 310, 181, 44],
+    ['c1', 220, 520, 181, 44],
+    ['d1', 575, 100, 129, 44],
+    ['e1', 622, 312, 129, 44],
+    ['f1', 628, 505, 116, 44],
+  ];
+  const { positions } = tidyInPlace({ nodes: nodesOf(plan), edges: [] });
+  const tops = positions.map(({ y }) => y);
+  expect(tops.slice(0, 3)).toEqual(tops.slice(3, 6));
+});
+
 it('keeps the even gaps of a column of groups beside which others begin higher', () => {
   const nodes = nodesOf([
     ['jumpers', -19, 32, 719, 292],

@@ -140,9 +140,9 @@ const isOnePart = (cards: readonly VevaviCard[]) =>
 
 /** Tidies what stands together first, and then the parts among one another. */
 function partsInPlace(cards: readonly VevaviCard[]): VevaviCard[] {
-  const parts = partsApart(closeParts(cards).map((part) => inEvenLines(part))).map((part) =>
-    doOverlap(part) ? inEvenLines(part) : part,
-  );
+  const close = closeParts(cards).map((part) => inEvenLines(part));
+  // Those that reach into one another share their lines.
+  const parts = partsApart(close).map((part) => (close.includes(part) ? part : inEvenLines(part)));
   const blocks = parts.map((part) => ({ nodeId: part[0]!.nodeId, ...boundsOf(part) }));
   const placed = inEvenLines(blocks, amongParts).flatMap(({ x, y }, at) => {
     const [dx, dy] = [x - blocks[at]!.x, y - blocks[at]!.y];
