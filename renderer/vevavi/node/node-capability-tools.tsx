@@ -100,11 +100,16 @@ function ToolMenu({
 }): ReactNode {
   const { t } = useLocale();
   const menu = useRef<HTMLDivElement>(null);
-  const [above, setAbove] = useState(false);
-  // Low in the window there is no room for it under the bar.
-  useLayoutEffect(() => setAbove(menu.current!.getBoundingClientRect().bottom > window.innerHeight), []);
+  const [sides, setSides] = useState('');
+  useLayoutEffect(() => {
+    const { bottom, left } = menu.current!.getBoundingClientRect();
+    // There is no room for it under the bar low in the window, nor beside one at the left of the canvas.
+    const isLow = bottom > window.innerHeight;
+    const isCut = left < (menu.current!.closest('.react-flow')?.getBoundingClientRect().left ?? 0);
+    setSides(`${isLow ? 'menu--above' : ''} ${isCut ? 'menu--to-right' : ''}`);
+  }, []);
   return (
-    <Menu ref={menu} label={t('vevavi.nodeTools.more')} className={above ? 'menu--tight menu--above' : 'menu--tight'}>
+    <Menu ref={menu} label={t('vevavi.nodeTools.more')} className={`menu--tight ${sides}`}>
       {tools.map(([tool, label, icon]) => (
         <button
           key={tool}

@@ -178,8 +178,9 @@ export function placeBar(wish: BarPlace): (Point & { at: Standing }) | undefined
 }
 
 /**
- * The button lies right beside its card, which may be a text, and only where that has no room in a corner of it. A small text
- * has none that would leave its words and handles free: there the button lies where it covers least of others.
+ * The button of the tools lies in a corner of the picture that is large enough. Others lie right beside their card, and only
+ * where that has no room in a corner of it. A small text has none that would leave its words and handles free: there the button
+ * lies where it covers least of others.
  */
 function foldedPlace(name: BarName, wish: BarPlace): Rectangle {
   const { card, stage, tools, others = [] } = wish;
@@ -192,6 +193,8 @@ function foldedPlace(name: BarName, wish: BarPlace): Rectangle {
     y: name === 'tools' ? card.y + inset : bottom - height - inset,
   };
   if (!isInView(wish)) return { ...foldedBar, x: -width, y: inside.y };
+  // Around a picture one writes, or takes the next card.
+  if (name === 'tools' && inset > 0) return { ...foldedBar, ...within(stage, inside, foldedBar) };
   const [below, above] = [bottom + foldedInset, card.y - titleHeight - height];
   const beside = [
     { x: right + handlesWidth, y: inside.y },
