@@ -13,16 +13,23 @@ export function readOrderBasis(
   vevaviId: string,
   { targetNodeId, sourceNodeIds, assetVersionIds }: AmbrelCliExecuteInput,
 ): OrderBasis[] {
-  const isSent = ({ data }: VevaviDocumentNode) =>
-    data.items?.some(({ assetRef }) => assetRef && assetVersionIds.includes(assetRef.versionId));
-  return services.vevaviDocuments.listActiveDocumentNodes(vevaviId).flatMap((card) => {
+  const cards = services.vevaviDocuments.listActiveDocumentNodes(vevaviId);
+  const isNamed = ({ id }: VevaviDocumentNode) => id === targetNodeId || sourceNodeIds.includes(id);
+  const ofNamed = new Set(cards.filter(isNamed).flatMap(versionsOf));
+  // What a named card has may change on copies of it.
+  const isSent = (card: VevaviDocumentNode) =>
+    versionsOf(card).some((versionId) => assetVersionIds.includes(versionId) && !ofNamed.has(versionId));
+  return cards.flatMap((card) => {
     const isTarget = card.id === targetNodeId;
-    if (!isTarget && !sourceNodeIds.includes(card.id) && !isSent(card)) return [];
+    if (!isNamed(card) && !isSent(card)) return [];
     // The words of other cards are not sent. The user has agreed to those of the order.
     const aspects: OrderBasis['aspect'][] = isTarget ? ['content', 'sources', 'request'] : ['files'];
     return aspects.map((aspect) => ({ nodeId: card.id, aspect, state: stateOf(services, vevaviId, card, aspect) }));
   });
 }
+
+const versionsOf = ({ data }: VevaviDocumentNode): string[] =>
+  data.items?.flatMap(({ assetRef }) => assetRef?.versionId ?? []) ?? [];
 
 /**
  * Refuses an order when what it was made from has changed: somebody has made the picture meanwhile, a card shows another

@@ -119,6 +119,19 @@ it('makes what was approved although the user goes on writing at the text that i
   expect(ordered).toHaveLength(1);
 });
 
+it('makes the new version of a copy although another copy shows something else meanwhile', async () => {
+  const { picture, order, asked, answer, ordered, services, sessionId } = openCanvas();
+  const { nodeId, versionId } = await picture();
+  const [copy] = services.materialProjections.addCards(sessionId, [{ versionId }]);
+  const change = { args: ['qwen-image-edit', '--prompt', 'At night', '--image', '{{asset:0}}'] };
+  const made = order({ ...change, assetVersionIds: [versionId], meantVersionIds: [versionId], targetNodeId: nodeId });
+  await asked();
+  await picture(copy!.nodeId);
+  answer('allow_once');
+  await expect(made).rejects.toThrow('Ordered');
+  expect(ordered).toHaveLength(1);
+});
+
 it('looks at the cards last of all right before it pays', async () => {
   const { draft, picture, order, agree, ordered, context } = openCanvas();
   const targetNodeId = draft();
