@@ -122,7 +122,7 @@ export const amongSelected: Closeness = {
   x: {
     ...near,
     isGapNear: (gap, usual, length) =>
-      near.isGapNear(gap, usual, length) || (2 * usual <= length && length <= gap && gap <= 2.5 * length),
+      near.isGapNear(gap, usual, length) || gap <= (2 * usual <= length ? 2.5 : 1.5) * length,
   },
   y: {
     ...near,

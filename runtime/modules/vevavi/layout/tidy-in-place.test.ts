@@ -245,7 +245,7 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
       d: [565, 135],
       e: [40, 405],
       f: [240, 405],
-      g: [505, 405],
+      g: [385, 405],
     },
   ],
   [
@@ -290,6 +290,15 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     'leaves a distance that is no hole',
     [...row(0, { a: 0, b: 170, c: 340, d: 580, e: 750 }), ...row(140, { f: 0, g: 170, h: 340, i: 580, j: 750 })],
     {},
+  ],
+  [
+    'makes the gaps of a row equal',
+    [
+      ['a', 0, 0, 120],
+      ['b', 261, 0, 120],
+      ['c', 445, 0, 120],
+    ],
+    { b: [184, 0], c: [368, 0] },
   ],
 ])('%s among selected cards', (_, cards, expected) => expect(moves(cards, 'nodes')).toEqual(expected));
 
