@@ -69,24 +69,19 @@ test('on a new canvas all results are seen in full size, or as large as they can
   expect(flow.getZoom()).toBe(1);
 });
 
-test('who sees other cards keeps their size, whatever the agent makes, and comes closer only to read what it has put in order', async () => {
+test('who sees other cards keeps the view, whatever the agent makes, writes or puts in order', async () => {
   const cards: Record<string, Rectangle> = { own: at(300, 300), cut: at(-150, 900) };
   const flow = viewOf(cards);
-  await flow.setViewport({ x: 0, y: 0, zoom: 0.3 });
+  const before = { x: 0, y: 0, zoom: 0.5 };
+  await flow.setViewport(before);
   const view = new AgentWorkView();
-  for (const id of ['first', 'second']) {
+  for (const id of ['near', 'far']) {
     view.begin(flow, true);
-    cards[id] = at(id === 'first' ? 900 : 1_200, 700, 130, 130);
+    cards[id] = at(id === 'near' ? 900 : 3_000, 700, 130, 130);
     await view.show(flow, stage, work({ added: [id], filled: [id] }));
-    expect(flow.getViewport()).toEqual({ x: 0, y: 0, zoom: 0.3 });
+    await view.show(flow, stage, work({ arranged: ['own', id], rewritten: [id] }));
+    expect(flow.getViewport()).toEqual(before);
   }
-  await view.show(flow, stage, work({ arranged: ['own', 'first'] }));
-  expect(flow.getZoom()).toBe(0.55);
-  const readable = { x: 0, y: 0, zoom: 0.52 };
-  await flow.setViewport(readable);
-  view.begin(flow, true);
-  await view.show(flow, stage, work({ arranged: ['own', 'first'] }));
-  expect(flow.getViewport()).toEqual(readable);
 });
 
 test('cards that are a little too wide for the view stay at their height, and one that fits stays where it is', async () => {
@@ -112,60 +107,17 @@ test('the view rests where all that the agent has made is in sight, as large as 
   expect(flow.getViewport()).toEqual(before);
 });
 
-test('what the user was looking at stays in sight, beside new cards if there is room for them', async () => {
-  const cards: Record<string, Rectangle> = { own: at(300, 300) };
-  const flow = viewOf(cards);
-  const view = new AgentWorkView();
-  view.begin(flow, true);
-  cards.near = at(900, 300);
-  await view.show(flow, stage, work({ added: ['near'] }));
-  expect(cardsInView(flow, stage, ['own', 'near'])).toEqual(['own', 'near']);
-  cards.next = at(1_000, 600);
-  await view.show(flow, stage, work({ added: ['next'] }));
-  expect(cardsInView(flow, stage, ['own', 'near', 'next'])).toEqual(['own', 'near', 'next']);
-  cards.far = at(3_000, 300);
-  await view.show(flow, stage, work({ added: ['far'] }));
-  expect(cardsInView(flow, stage, ['own', 'far'])).toEqual(['own']);
-});
-
-test('several pictures of one order come into view together, and nothing moves where all of them can be seen', async () => {
-  const cards: Record<string, Rectangle> = { first: at(1_500, 300) };
-  const flow = viewOf(cards);
-  await flow.setViewport({ x: 0, y: 0, zoom: 0.5 });
-  const order = async (pictures: Record<string, Rectangle>) => {
-    const view = new AgentWorkView();
-    view.begin(flow, true);
-    Object.assign(cards, pictures);
-    await view.show(flow, stage, work({ added: Object.keys(pictures), filled: ['first'] }));
-    return flow.getViewport();
-  };
-  // No closer, and no further than to the last of them.
-  const { x, zoom } = await order({ second: at(1_800, 300), third: at(2_100, 300) });
-  expect([x + 2_300 * zoom, zoom]).toEqual([expect.closeTo(1_000 - 44), 0.5]);
-  expect(await order({ fourth: at(1_500, 450) })).toEqual({ x, y: expect.any(Number), zoom });
-});
-
 test.each([
   ['close to the lower edge', at(900, 1_490), true],
   ['close to a corner', at(1_798, 2), true],
   ['cut by the edge', at(900, 1_510), false],
   ['behind the tools above', at(900, 80), false],
   ['behind the tools below', at(300, 1_450), false],
-])(
-  'at half the size, a new card %s leaves the view where it is only if all of it can be seen',
-  async (_, made, stays) => {
-    const cards: Record<string, Rectangle> = { own: at(300, 400) };
-    const flow = viewOf(cards);
-    const before = { x: 0, y: 0, zoom: 0.5 };
-    await flow.setViewport(before);
-    const view = new AgentWorkView();
-    view.begin(flow, true);
-    cards.made = made;
-    await view.show(flow, stage, work({ added: ['made'] }));
-    expect(flow.getViewport().y === before.y).toBe(stays);
-    expect(flow.getZoom()).toBe(0.5);
-  },
-);
+])('at half the size, a card %s is in view only if all of it can be seen', async (_, card, isInView) => {
+  const flow = viewOf({ card });
+  await flow.setViewport({ x: 0, y: 0, zoom: 0.5 });
+  expect(cardsInView(flow, stage, ['card'])).toEqual(isInView ? ['card'] : []);
+});
 
 test('the view stays with whoever has moved it or works on the canvas, also when they answer the agent', async () => {
   const cards: Record<string, Rectangle> = { own: at(300, 300) };

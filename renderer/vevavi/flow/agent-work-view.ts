@@ -13,8 +13,6 @@ import {
   zoomToSee,
 } from './fit-cards.js';
 
-/** Below this, texts can no longer be read. */
-const readableZoom = 0.55;
 /** Large enough to judge a picture. */
 const fullSize = 1;
 /** The view does not move for less: things are about as easy to read as before. */
@@ -25,7 +23,7 @@ const isAnythingOpen = (stage: HTMLElement) => stage.querySelector('form, [role=
 
 const nowhere: VevaviViewport = { x: Number.NaN, y: Number.NaN, zoom: Number.NaN };
 
-/** Keeps in view what the agent makes and puts in order, until the user looks elsewhere or works on the canvas. */
+/** Shows what the agent makes to whoever sees nothing else, until they look elsewhere or work on the canvas. */
 export class AgentWorkView {
   /** The cards that were there when the agent began. */
   #others: string[] = [];
@@ -45,28 +43,20 @@ export class AgentWorkView {
   }
 
   async #follow(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
-    const isHidden = (id: string) => cardsInView(flow, stage, [id]).length === 0;
-    const go = async (results: string[], leastZoom = 0) => {
-      const others = this.#others.filter((id) => !results.includes(id));
-      const nodeIds = [...results, ...cardsInView(flow, stage, others)];
-      // What the user sees stays in sight. Where that leaves no room for the results, a press leads to them.
-      const isTooMuch = zoomToSee(flow, stage, nodeIds) < Math.min(readableZoom, flow.getZoom());
-      if (isTooMuch && nodeIds.length > results.length) return;
-      const zoom = Math.max(leastZoom, flow.getZoom());
-      const growth = Math.min(zoom, zoomToSee(flow, stage, nodeIds)) / flow.getZoom();
-      if (growth < leastGrowth && !nodeIds.some(isHidden)) return;
-      await bringIntoView(flow, stage, nodeIds, { zoom, minZoom: nodeIds.length > 1 ? wholeZoom.minZoom : undefined });
-    };
-    const { arranged, rewritten } = work;
-    const results = [...new Set([...work.added, ...work.filled])];
+    // Who sees other cards may have their hand on them at any moment. A press in the conversation leads to what is out of sight.
+    if (seenCards(flow, stage, this.#others).length > 0) {
+      // Cards that were there do not leave the user's sight without a word.
+      const isGone = work.arranged.length > 1 && seenCards(flow, stage, work.arranged).length === 0;
+      if (isGone) await bringIntoView(flow, stage, work.arranged);
+      return;
+    }
     const made = allCards(flow).filter((id) => !this.#others.includes(id));
-    const isAlone = seenCards(flow, stage, this.#others).length === 0;
-    // Who sees other cards keeps them there in their size.
-    if (isAlone && made.length) await go(made, fullSize);
-    else if (results.length) await go(results);
-    // A single card that has moved may hang on the user's hand.
-    else if (arranged.length > 1) await go(arranged, readableZoom);
-    else if (rewritten.every(isHidden)) await go(rewritten);
+    const nodeIds = made.length > 0 ? made : [...new Set([...work.arranged, ...work.rewritten])];
+    if (nodeIds.length === 0) return;
+    const growth = Math.min(fullSize, zoomToSee(flow, stage, nodeIds)) / flow.getZoom();
+    if (growth < leastGrowth && cardsInView(flow, stage, nodeIds).length === nodeIds.length) return;
+    const zoom = Math.max(fullSize, flow.getZoom());
+    await bringIntoView(flow, stage, nodeIds, { zoom, minZoom: nodeIds.length > 1 ? wholeZoom.minZoom : undefined });
   }
 
   /** The agent begins a task where the user is looking. Who only answers it may have their hand on the canvas again at once. */
