@@ -1,4 +1,3 @@
-import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { VevaviNode, VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { legacyManagedAssetStatusDescriptions } from '../../../shared/copy/legacy-workspace-copy.js';
 import { supportedLocales } from '../../../shared/copy/locale.js';
@@ -90,7 +89,7 @@ export function promptToBegin(node: VevaviNode, references: readonly VevaviNode[
 
 /** The text as it is read, without the marks of Markdown. */
 export const wordsOfCard = (node: VevaviNode): string =>
-  writtenLines(textOfCard(node).trim(), commandLimits.cardText)
+  writtenLines(textOfCard(node).trim(), Infinity)
     .map(({ words }) => plainWords(words))
     .join('\n');
 

@@ -141,4 +141,8 @@ test('the view stays with whoever has moved it or works on the canvas, also when
   view.begin(flow, true);
   await view.show(flow, stage, work({ rewritten: ['next'] }));
   expect(cardsInView(flow, stage, ['next'])).toEqual(['next']);
+  await flow.setViewport({ x: 9_000, y: 0, zoom: 1 });
+  view.begin(flow, true);
+  await view.show(flow, stage, work({ filled: ['made'] }));
+  expect(cardsInView(flow, stage, ['made'])).toEqual(['made']);
 });

@@ -51,7 +51,7 @@ export class AgentWorkView {
       return;
     }
     const made = allCards(flow).filter((id) => !this.#others.includes(id));
-    const nodeIds = made.length > 0 ? made : [...new Set([...work.arranged, ...work.rewritten])];
+    const nodeIds = made.length > 0 ? made : [...new Set([...work.filled, ...work.arranged, ...work.rewritten])];
     if (nodeIds.length === 0) return;
     const growth = Math.min(fullSize, zoomToSee(flow, stage, nodeIds)) / flow.getZoom();
     if (growth < leastGrowth && cardsInView(flow, stage, nodeIds).length === nodeIds.length) return;

@@ -10,7 +10,7 @@ import { agentsWork, goAfter, seenCards } from './fit-cards.js';
 /** The agent changes one card after the other; the view moves once for all of them. */
 const quietMs = 120;
 
-/** Brings into view what the agent adds, arranges and writes, and never leaves the user before an empty part. */
+/** Shows what the agent does to whoever sees no other cards, and never leaves the user before an empty part. */
 export function useAgentWorkView(context: VevaviContext): void {
   const { sessionId, runId, isAtCard } = useActiveSession(({ id, runs }) => {
     const run = runs.find(({ kernel, status }) => kernel === 'pi' && (status === 'queued' || status === 'running'));
@@ -74,13 +74,10 @@ export function useAgentWorkView(context: VevaviContext): void {
       lastMove.current = lastMove.current.then(async () => {
         const { flow, stage } = context;
         const { selectedNodeIds, selectionOrigin } = context.view.getState();
-        const isSelected = (id: string) => selectedNodeIds.includes(id);
         const isOrdered = (id: string) => orderedWith.current.includes(id);
         // The view of a new card of the user's own is where they have made it.
-        const isOwn = (id: string) => selectionOrigin !== 'agent' && isSelected(id) && !isOrdered(id);
+        const isOwn = (id: string) => selectionOrigin !== 'agent' && selectedNodeIds.includes(id) && !isOrdered(id);
         const all = together(work, (id) => flow?.getNode(id) !== undefined && !isOwn(id));
-        // The first of several pictures comes at the card for which the user has ordered them.
-        if (all.added.length) all.filled.push(...work.flatMap(({ rewritten }) => rewritten.filter(isSelected)));
         await goAfter(context, async () => flow && stage.current && view.show(flow, stage.current, all), agentsWork);
       });
     });
