@@ -18,6 +18,9 @@ const readView = (page: Page) =>
 const drawn = (page: Page) =>
   page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
 
+/** Until then titles may be cut off at their right, and arrows lie elsewhere. */
+const rests = (page: Page) => page.locator('[data-zooming]').waitFor({ state: 'detached' });
+
 async function openWhole(scene: string): Promise<Page> {
   const page = await browser.openCanvas(scene);
   // The view goes there at once.
@@ -74,8 +77,7 @@ test('a card without room for its tools has one button for them, as long as the 
 
 test('a card is taken hold of by the words of its title, not beside them', async () => {
   const page = await openWhole('vevavi');
-  // Until the view rests, titles may be cut off at their right.
-  await page.locator('[data-zooming]').waitFor({ state: 'detached' });
+  await rests(page);
   const hits = await page.locator('.creative-node__title').evaluateAll((titles) =>
     titles.flatMap((title) => {
       const { right, top, height } = title.getBoundingClientRect();
@@ -169,6 +171,7 @@ test('nothing comes under a pointer that goes over the name of a group, however 
   for (const _step of [1, 2, 3]) {
     await page.getByRole('button', { name: 'Zoom out' }).click();
     await drawn(page);
+    await rests(page);
     await page.mouse.move(5, 5);
     const { x, y, width, height } = (await page.locator('.group-head').first().boundingBox())!;
     for (const share of [0.1, 0.3, 0.5, 0.7]) {
