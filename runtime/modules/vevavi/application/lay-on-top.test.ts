@@ -117,18 +117,16 @@ it('shows a card that somebody makes so small that the one above would hide it',
   expect(fromBelow()).toBe('picture ground title');
 });
 
-it('leaves smaller cards in sight that a larger one would hide, and covers those that it hides in part', () => {
+it('lays a large card with all that is on it over smaller ones, also where it hides them', () => {
   const { addCard, move, revisions, vevaviId, fromBelow } = openCards();
-  addCard('title', 20, 260);
-  addCard('logo', 30, 270, { width: 60, height: 40 });
-  addCard('beside', 500, 0);
-  addCard('picture', 1_000, 0, { width: 600, height: 400 });
-  move(['picture', 0, 0]);
-  expect(fromBelow()).toBe('beside picture title logo');
+  addCard('bookmark', 1_000, 0, { width: 600, height: 400 });
+  addCard('label', 1_050, 50);
+  addCard('photo', 100, 100, { width: 300, height: 200 });
+  addCard('caption', 100, 310, { width: 120, height: 40 });
+  move(['bookmark', 0, 0], ['label', 50, 50]);
+  expect(fromBelow()).toBe('photo caption bookmark label');
   revisions.restoreLatest(vevaviId, 'undo');
-  expect(fromBelow()).toBe('title logo beside picture');
-  move(['title', 25, 265]);
-  expect(fromBelow()).toBe('title logo beside picture');
+  expect(fromBelow()).toBe('bookmark label photo caption');
 });
 
 it('goes into a group with the card', () => {

@@ -22,9 +22,9 @@ export interface PlacedNodes {
 
 /**
  * Cards lie above one another by their layers, and within one as the canvas lists them. This puts cards that the user has just
- * placed above what they cover now, together with what lay on them. A smaller card that would be hidden comes right above the
- * one that would hide it, and stays below all others. Joins the change that places the cards, whose delta has to tell of the
- * answered nodes.
+ * placed above all that they cover now, together with what lay on them. Only where an open group is laid over smaller cards, or a
+ * card is resized, a smaller one that would be hidden comes right above what would hide it, and stays below all others. Joins
+ * the change that places the cards, whose delta has to tell of the answered nodes.
  */
 export function layOnTop(
   documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes' | 'updateNodeDataBatch'>,
@@ -128,7 +128,7 @@ class Stack {
     }
     const lifted = [...grounds.keys()].sort((one, other) => one - other);
     for (const [index, number] of lifted.entries()) this.#put(number, this.#cards.length + index, 1);
-    this.#showBelow(lifted);
+    this.#showBelow(lifted.filter((number) => isOpenGroup(this.#cards[number]!)));
   }
 
   /** An open group that is moved hides only what it hid before. */
