@@ -111,7 +111,7 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
   };
   useWhenTakenAway(() => finish(written));
   const field = useRef<HTMLInputElement>(null);
-  const { translate, isLowered } = useInSight(field);
+  const { translate, isRaised } = useInSight(field);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     // An input method takes Enter and Escape for itself while it composes.
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
@@ -124,7 +124,7 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
   return (
     <input
       ref={field}
-      className={`input nodrag nopan ${written === undefined ? 'is-unwritten' : ''} ${isLowered ? 'is-lowered' : ''}`}
+      className={`input nodrag nopan ${written === undefined ? 'is-unwritten' : ''} ${isRaised ? 'is-raised' : ''}`}
       style={{ translate }}
       aria-label={t('node.groupName')}
       value={written ?? data.title}
@@ -143,22 +143,30 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
 const toolsBottom = 56;
 const sideMargin = 8;
 
-/** Moves a field into the visible part of its frame where it would open under the tools of the canvas or out of sight. */
-function useInSight(field: RefObject<HTMLElement | null>): { translate?: string; isLowered: boolean } {
-  const [move, setMove] = useState({ right: 0, down: 0 });
+/**
+ * Moves a field into the visible part of its frame where it would open under the tools of the canvas or out of sight, and
+ * says whether it has to lie above the cards there.
+ */
+function useInSight(field: RefObject<HTMLElement | null>): { translate?: string; isRaised: boolean } {
+  const [move, setMove] = useState({ right: 0, down: 0, isCovered: false });
   useLayoutEffect(() => {
     const place = field.current?.getBoundingClientRect();
     const stage = field.current?.closest('.react-flow')?.getBoundingClientRect();
     if (!place?.width || !stage) return;
     const [left, right] = [stage.left + sideMargin - place.left, stage.right - sideMargin - place.right];
+    const middle = (place.top + place.bottom) / 2;
     // Shares of its own size are right at each zoom.
     setMove({
       right: Math.max(left, Math.min(0, right)) / place.width,
       down: Math.max(0, stage.top + toolsBottom - place.top) / place.height,
+      isCovered: [0.1, 0.5, 0.9].some((share) => {
+        const top = document.elementFromPoint(place.left + share * place.width, middle);
+        return Boolean(top?.closest('.react-flow__node')) && !field.current?.contains(top);
+      }),
     });
   }, [field]);
-  const { right, down } = move;
-  return { translate: right || down ? `${100 * right}% ${100 * down}%` : undefined, isLowered: down > 0 };
+  const { right, down, isCovered } = move;
+  return { translate: right || down ? `${100 * right}% ${100 * down}%` : undefined, isRaised: down > 0 || isCovered };
 }
 
 /**

@@ -297,6 +297,22 @@ test('the name of a group that lies half out of sight is written where it can be
   await page.close();
 });
 
+test('the name of a group is written above the cards that lie on it', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await shown(page);
+  const name = page.locator('.group-head__title').first();
+  const { x, y } = (await name.boundingBox())!;
+  const card = (await page.locator('.react-flow__node.is-member').first().boundingBox())!;
+  await page.mouse.move(card.x + 10, card.y + 40);
+  await page.mouse.down();
+  await page.mouse.move(x + 30, y + 20, { steps: 4 });
+  await page.mouse.up();
+  await page.mouse.dblclick(x + 5, y + 8);
+  const field = page.getByRole('textbox', { name: 'Group name' });
+  await field.click({ position: { x: 100, y: 10 }, timeout: 5_000 });
+  await page.close();
+});
+
 test('a rubber band is drawn inside a group with Shift', async () => {
   const page = await browser.openCanvas('vevavi');
   await shown(page);
