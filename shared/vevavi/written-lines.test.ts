@@ -28,6 +28,7 @@ test.each<[string, string, string[]]>([
 test('knows when a caption would say nothing new', () => {
   expect(beginsWithTitle('## **Rain**', 'Rain')).toBe(true);
   expect(beginsWithTitle('Rain, perhaps\nfrom noon', 'Rain')).toBe(true);
+  expect(beginsWithTitle('Rain  3 mm', 'Rain 3 mm')).toBe(true);
   expect(beginsWithTitle('From noon\nRain', 'Rain')).toBe(false);
   expect(beginsWithTitle('Rain', '')).toBe(false);
 });

@@ -48,8 +48,11 @@ export function writtenLines(text: string, mostLines: number): WrittenLine[] {
 /** Whether the text on the card begins with the card's title, so that a caption above it says nothing new. */
 export function beginsWithTitle(text: string, title: string): boolean {
   const [first] = writtenLines(text, 1);
-  return first !== undefined && title !== '' && plainWords(first.words).startsWith(title);
+  return first !== undefined && title !== '' && oneSpaced(plainWords(first.words)).startsWith(oneSpaced(title));
 }
+
+/** Titles have no wider gaps than that. */
+const oneSpaced = (words: string) => words.replace(/\s+/g, ' ');
 
 function* linesOf(text: string): Iterable<string> {
   let start = 0;
