@@ -264,3 +264,40 @@ test('the view follows an answer until the user scrolls up, and older entries co
   expect(places.after).toBe(places.before);
   await page.close();
 });
+
+test('what has been sent is in sight, whatever was dragged or scrolled before', async () => {
+  const page = await browser.openCanvas('talk-thousands');
+  await page.waitForSelector('.timeline');
+  const { mouse, keyboard } = page;
+  const card = (await page.locator('.react-flow__node').first().boundingBox())!;
+  const carryCard = async () => {
+    await mouse.move(card.x + 20, card.y + 40);
+    await mouse.down();
+    await mouse.move(1_300, 300, { steps: 4 });
+    await mouse.move(card.x + 20, card.y + 40, { steps: 4 });
+    await mouse.up();
+  };
+  const selectText = async () => {
+    await mouse.move(1_300, 300);
+    await mouse.down();
+    await mouse.move(card.x + 20, card.y + 40, { steps: 4 });
+    await mouse.up();
+  };
+  const scroll = async () => {
+    await mouse.move(1_300, 300);
+    await mouse.wheel(0, -500);
+  };
+  for (const [name, before] of Object.entries({ carryCard, selectText, scroll })) {
+    await page.click('.composer__editor');
+    // The composer becomes lower when its four lines go, and the view of the conversation taller.
+    for (let line = 0; line < 4; line += 1) {
+      await keyboard.type('A text for the menu');
+      await keyboard.press('Shift+Enter');
+    }
+    await before();
+    await page.locator('.composer__editor').press('Enter');
+    await answer(page, name, 12);
+    expect([name, (await view(page)).toEnd]).toEqual([name, 0]);
+  }
+  await page.close();
+});

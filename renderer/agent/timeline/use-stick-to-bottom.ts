@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useLayoutEffect } from 'react';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { hear } from '../../app/ui/hear.js';
 
@@ -22,30 +22,17 @@ export function useStickToBottom(
   },
 ): void {
   const { enabled, resetKey, userCanLeave } = options;
-  const following = useRef(true);
 
   // Before it is painted, so that nobody sees the beginning of a conversation flash by.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key says when.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key begins anew, whatever the user has done before.
   useLayoutEffect(() => {
-    following.current = true;
     const element = scroller.current;
     if (!enabled || !element) return;
-    // It is told of the next layout. To ask for the height here would lay out the whole page once more.
-    const laidOut = new ResizeObserver(() => {
-      laidOut.disconnect();
-      element.scrollTop = element.scrollHeight;
-    });
-    laidOut.observe(element);
-    return () => laidOut.disconnect();
-  }, [scroller, enabled, resetKey]);
-
-  useEffect(() => {
-    const element = scroller.current;
-    if (!enabled || !element) return;
+    let isFollowing = true;
     // The first scrolling is our own, to the end.
     let lastTop = 0;
     const follow = () => {
-      if (!following.current) return;
+      if (!isFollowing) return;
       element.scrollTop = element.scrollHeight;
       // While the text grows, a small step up by the user would otherwise look like one down.
       lastTop = element.scrollTop;
@@ -57,10 +44,13 @@ export function useStickToBottom(
     const onInput = ({ timeStamp }: Event) => {
       lastInput = timeStamp;
     };
-    // Of a scroll bar that is let go nobody hears, only of the next movement.
+    const onPress = () => {
+      isPressed = true;
+    };
+    // Of a scroll bar that is let go nobody hears, only of the next movement, which may be anywhere.
     const onPointer = (event: PointerEvent) => {
       if (isPressed) onInput(event);
-      isPressed = event.buttons > 0;
+      isPressed &&= event.buttons > 0;
     };
     const onKey = (event: KeyboardEvent) => {
       if (event.target === document.body || element.contains(event.target as Node)) onInput(event);
@@ -69,19 +59,20 @@ export function useStickToBottom(
     const onScroll = ({ timeStamp }: Event) => {
       const isByUser = isPressed || timeStamp - lastInput < glide;
       // Only who moves up wants to leave, however small the steps of a touchpad are: after our own scrolling the text may have
-      // grown already.
-      if (element.scrollTop < lastTop && isByUser && userCanLeave) following.current = false;
-      else if (distanceToEnd(element) <= nearEnd) following.current = true;
+      // grown already. At the very end it was the text that has become shorter, or the view taller.
+      const isLeaving = element.scrollTop < lastTop && isByUser && userCanLeave;
+      if (distanceToEnd(element) <= (isLeaving ? 1 : nearEnd)) isFollowing = true;
+      else if (isLeaving) isFollowing = false;
       lastTop = element.scrollTop;
     };
     const onClick = ({ target }: MouseEvent) => {
       // Pressing a button scrolls nothing: what it closes may leave the text short for a moment.
       lastInput = -glide;
       // Who opens something wants to see its beginning.
-      if (!following.current || !(target instanceof Element) || !target.closest('summary, .to-beginning')) return;
-      following.current = false;
+      if (!isFollowing || !(target instanceof Element) || !target.closest('summary, .to-beginning')) return;
+      isFollowing = false;
       afterFrames(2, () => {
-        following.current ||= distanceToEnd(element) <= nearEnd;
+        isFollowing ||= distanceToEnd(element) <= nearEnd;
       });
     };
 
@@ -94,14 +85,14 @@ export function useStickToBottom(
     const child = new MutationObserver(watch);
     child.observe(element, { childList: true });
     watch();
-    const input = { wheel: onInput, touchmove: onInput, scroll: onScroll, click: onClick };
-    const pointer = { pointerdown: onPointer, pointermove: onPointer, pointerup: onPointer, pointercancel: onPointer };
+    const input = { wheel: onInput, touchmove: onInput, scroll: onScroll, click: onClick, pointerdown: onPress };
+    const anywhere = { keydown: onKey, pointermove: onPointer, pointerup: onPointer, pointercancel: onPointer };
     const passive = { passive: true };
-    const stops = [hear(element, { ...input, ...pointer }, passive), hear(document, { keydown: onKey }, passive)];
+    const stops = [hear(element, input, passive), hear(document, anywhere, passive)];
     return () => {
       sizes.disconnect();
       child.disconnect();
       for (const stop of stops) stop();
     };
-  }, [scroller, enabled, userCanLeave]);
+  }, [scroller, enabled, resetKey, userCanLeave]);
 }
