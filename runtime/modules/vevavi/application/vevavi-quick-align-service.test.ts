@@ -191,6 +191,30 @@ it('keeps captions at one distance, also where they lay over the edge of their p
   expect(align().movedNodeIds).toEqual([]);
 });
 
+it('moves the whole next row of a storyboard below the pictures that were laid under its shots', () => {
+  const { addCard, addNodes, groups, vevaviId, align, placeOf } = open();
+  const shots = [0, 1, 2, 3].map((shot) => ({ shot, x: 44 + shot * 284 }));
+  const rows = [
+    [1163, 64],
+    [1380, 132],
+  ] as const;
+  for (const [row, [y, height]] of rows.entries()) {
+    for (const { shot, x } of shots) {
+      const data = { title: `${shot} · A shot`, description: 'What one sees', width: 220, height };
+      addNodes({ id: `${row}${shot}`, kind: 'instruction', x, y, data });
+    }
+  }
+  for (const [shot, height] of [101, 112, 101, 150].entries())
+    addCard(`picture${shot}`, 47 + shot * 284, 1246 + shot, { width: 160, height });
+  const nodeIds = shots.flatMap(({ shot }) => [`0${shot}`, `1${shot}`, `picture${shot}`]);
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Film', nodeIds });
+  align({ scope: 'nodes', nodeIds: [groupId] });
+  const topsOf = (kind: string) => new Set(shots.map(({ shot }) => placeOf(`${kind}${shot}`)[1]!));
+  const [pictures, next] = [topsOf('picture'), topsOf('1')];
+  expect([pictures.size, next.size]).toEqual([1, 1]);
+  expect(Math.min(...next)).toBeGreaterThanOrEqual(Math.max(...pictures) + 150 + 24);
+});
+
 it('keeps photos of one width at one distance, however long their captions are', () => {
   const { addCard, addNodes, align, placeOf } = open();
   const photos = [

@@ -1,6 +1,6 @@
 import { cutText } from '../../../../platform/file-names.js';
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
-import { plainWords, readWords } from '../../../../shared/vevavi/written-lines.js';
+import { beginsWithTitle, plainWords, readWords } from '../../../../shared/vevavi/written-lines.js';
 
 const longestDerivedTitle = 120;
 
@@ -38,6 +38,11 @@ export function isTitledByText({ title, givenTitle, description }: VevaviNodeDat
   const derived = titleFromNodeText(description ?? '');
   // Earlier versions left the marks in.
   return title !== givenTitle && (isSameTitle(title, derived) || titleFromNodeText(title) === derived);
+}
+
+/** Whether a title stands above a written card, as above a shot of a film. Mostly its words say it already. */
+export function hasTitleAbove({ title, description }: VevaviNodeData): boolean {
+  return Boolean(title && description) && !beginsWithTitle(description!, title);
 }
 
 /** The title of a card that gets another text. One that was taken from its text follows; any other somebody has given. */

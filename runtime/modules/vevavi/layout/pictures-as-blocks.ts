@@ -3,6 +3,7 @@ import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/ve
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { liesOn } from '../../../../shared/vevavi/lies-on.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { type CardBlocks, cardsAsBlocks } from './cards-as-blocks.js';
 import { areEven, usualGap } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
@@ -21,6 +22,8 @@ const captionGap = 8;
 interface Card extends VevaviCard {
   groupId: string | undefined;
   isText: boolean;
+  /** A text without a title above it may be the caption of a picture. */
+  isPlain: boolean;
 }
 
 export interface PictureBlocks extends CardBlocks {
@@ -35,7 +38,14 @@ export interface PictureBlocks extends CardBlocks {
 export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutInput): PictureBlocks {
   const cards = nodes
     .filter(({ kind }) => kind !== 'group')
-    .map((node): Card => ({ ...vevaviCard(node, measuredSizes), groupId: node.groupId, isText: isText(node) }));
+    .map(
+      (node): Card => ({
+        ...vevaviCard(node, measuredSizes),
+        groupId: node.groupId,
+        isText: isText(node),
+        isPlain: isText(node) && !hasTitleAbove(node.data),
+      }),
+    );
   const pictures = cards.filter((card) => !card.isText);
   const grid = new RectangleGrid(pictures, newCardGaps.below);
   const pictureOf = new Map<Card, Card>();
@@ -47,10 +57,10 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
       .map((number) => pictures[number]!)
       .filter(mayBelongTo);
     // Whatever was laid over a text or its picture since.
-    const exact = card.isText ? near.find((picture) => isCaptionOf(picture, card)) : undefined;
+    const exact = card.isPlain ? near.find((picture) => isCaptionOf(picture, card)) : undefined;
     if (card.isText && !exact && isBesidePicture(card, near)) continue;
     const ground = exact ? undefined : groundOf(card, near);
-    const captioned = exact ?? (card.isText && !ground ? pictureAbove(card, near) : undefined);
+    const captioned = exact ?? (card.isPlain && !ground ? pictureAbove(card, near) : undefined);
     const picture = ground ?? captioned;
     if (picture) pictureOf.set(card, picture);
     if (captioned) captionsOf.set(captioned, [...(captionsOf.get(captioned) ?? []), card]);

@@ -1,5 +1,6 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { closeParts, partsApart } from './close-parts.js';
 import { amongParts, amongSelected, inEvenLines, inRows, inSingleLine, mayBeInRows } from './even-lines.js';
@@ -30,7 +31,7 @@ export function tidyInPlace(
   const { nodes, edges, measuredSizes } = input;
   const cards = nodes.map((node) => ({
     ...vevaviCard(node, measuredSizes),
-    hasNameAbove: node.kind !== 'instruction' && !groupIds?.has(node.id),
+    hasNameAbove: (node.kind !== 'instruction' || hasTitleAbove(node.data)) && !groupIds?.has(node.id),
     isGroup: groupIds?.has(node.id),
   }));
   if (isAll && edges.length > 0 && areScattered(cards)) return inOrderOfRelations(input);
