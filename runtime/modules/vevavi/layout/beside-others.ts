@@ -74,14 +74,25 @@ function clearOfOthers(
   for (const at of left.toReversed()) {
     const card = placed[at]!;
     const rest = placed.filter((other) => other !== card);
-    if (!rest.some((other) => overlapOf(card, other) > 0)) continue;
+    if (standsWell(card, rest)) continue;
     const place = placesApart(card, rest, others).find((place) => !isInWay(place, at));
     if (place) {
       placed[at] = place;
       apart.set(at, place);
-    } else if (after.every((each, number) => collisionsOf(each, number).every(isSmall))) return { placed: after };
+      continue;
+    }
+    const isCovering = rest.some((other) => overlapOf(card, other) > 0);
+    if (isCovering && after.every((each, number) => collisionsOf(each, number).every(isSmall)))
+      return { placed: after };
   }
   return { placed, apart: apart.size > 0 ? before.map((card, at) => apart.get(at) ?? card) : undefined };
+}
+
+/** Whether a card that was left where it stood is in its frame, and none lies on it or on its name. */
+function standsWell(card: AlignedCard, rest: readonly AlignedCard[]): boolean {
+  const withName = { ...card, y: card.y - placementGap, height: card.height + placementGap };
+  const isInFrame = !card.frame || overlapOf(card, card.frame) === areaOf(card);
+  return isInFrame && !rest.some((other) => overlapOf(withName, other) > 0);
 }
 
 /** Free ground close by, among the other aligned cards, or else a new row below them, or the end of the first one. */
