@@ -47,6 +47,8 @@ export interface AllowedApproval {
   /** The stored step; only for calls that the agent's own loop carries out. */
   agentToolCallId?: string;
   interactionResponse?: InteractionResponse;
+  /** Set where the user was asked, and had not allowed it before. */
+  isAnswered?: true;
 }
 
 /** What the approved call came to. */

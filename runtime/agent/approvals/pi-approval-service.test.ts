@@ -163,7 +163,7 @@ it('covers what the user was shown, whatever becomes of the input', async () => 
   }
   decide({});
   expect(() => decide({})).toThrow('stale');
-  await expect(asked).resolves.toEqual({ approvalId });
+  await expect(asked).resolves.toEqual({ approvalId, isAnswered: true });
 });
 
 it('takes an answer after a restart, for whoever carries it out then', async () => {

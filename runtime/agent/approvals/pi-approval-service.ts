@@ -108,6 +108,7 @@ export class PiApprovalService implements ApprovalRuntime {
         approvalId,
         ...(agentToolCallId !== undefined && { agentToolCallId }),
         ...(interactionResponse && { interactionResponse }),
+        ...(answer instanceof Promise && { isAnswered: true }),
       };
     } finally {
       this.#withdrawn.delete(approvalId);

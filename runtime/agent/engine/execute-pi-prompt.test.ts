@@ -235,6 +235,45 @@ it('shows a question as open although the time of the run is over', async () => 
   expect(notify.mock.calls.map(([{ activity }]) => activity.status)).toEqual(['running']);
 });
 
+it('lets undo take back what came after an answer before what the user had done until then', async () => {
+  const { createContext, answering, run, services, sessionId, vevaviId } = openPiRuns();
+  const approvalRuntime = new PiApprovalService({ services, publishState: () => {} });
+  const context = createContext({ approvalRuntime, begunAt: new Date().toISOString() });
+  const { runId: agentRunId } = context;
+  const titles = () => services.vevaviDocuments.listActiveDocumentNodes(vevaviId).map(({ data }) => data.title);
+  const write = (title: string) =>
+    services.vevaviNodeCreations.addNode({ sessionOrVevaviId: vevaviId, kind: 'instruction', data: { title } });
+  const nextMoment = () => new Promise((resolve) => setTimeout(resolve, 2));
+  await runAgent(context, (opened) =>
+    answering(async () => {
+      const work = (title: string) => services.vevaviRevisions.asAgent(() => write(title), opened.begunAt);
+      const ask = async (toolCallId: string, meanwhile = () => {}) => {
+        await nextMoment();
+        const asked = opened.approvalRuntime.request({ ...readQuestion, agentRunId, sessionId, toolCallId });
+        await vi.waitUntil(() => run(agentRunId).approval);
+        meanwhile();
+        await nextMoment();
+        const { id: approvalId, revision: expectedRevision } = run(agentRunId).approval!;
+        const decision = 'allow_once';
+        approvalRuntime.respond({ sessionId, runId: agentRunId, approvalId, expectedRevision, decision });
+        await runApproved(opened, await asked, { run: () => 'Done' });
+      };
+      work('Sketch');
+      await ask('first', () => write('Note'));
+      work('Board');
+      await ask('second');
+      work('Idea');
+      return 'Done';
+    })(opened),
+  );
+  expect(titles()).toEqual(['Sketch', 'Note', 'Board', 'Idea']);
+  const left = [1, 2, 3].map(() => {
+    services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+    return titles();
+  });
+  expect(left).toEqual([['Sketch', 'Note'], ['Sketch'], []]);
+});
+
 it.each([
   ['allow_once', 'completed'],
   ['deny', 'cancelled'],

@@ -118,22 +118,27 @@ function prepareSegment(input: {
   const wantsTitle = services.sessionSettings.shouldRefineTitle(sessionId);
   const generationExecutionPolicy = statedGenerationPolicy(context.runId, services);
   const hasUnheardText = () => activePiRuns.get(context.runId)?.session.hasUnheardText ?? false;
+  const executionContext: PiRunContext & { signal: AbortSignal } = {
+    ...context,
+    generationExecutionPolicy,
+    signal: budget.signal(context.signal),
+    approvalRuntime: {
+      async request(request) {
+        const ask = () => approvalRuntime.request({ ...request, hasUnheardText });
+        const approval = await budget.withoutUserWaitDuration(ask);
+        if (approval.isAnswered) goOnFromAnswer(executionContext);
+        return approval;
+      },
+      complete: (completion) => approvalRuntime.complete(completion),
+      withdrawPaid: (runId, reason) => approvalRuntime.withdrawPaid(runId, reason),
+    },
+  };
   return new PiRunSegment({
     context,
     createSession,
     budget,
     wantsTitle,
-    executionContext: {
-      ...context,
-      generationExecutionPolicy,
-      signal: budget.signal(context.signal),
-      approvalRuntime: {
-        request: (request) =>
-          budget.withoutUserWaitDuration(() => approvalRuntime.request({ ...request, hasUnheardText })),
-        complete: (completion) => approvalRuntime.complete(completion),
-        withdrawPaid: (runId, reason) => approvalRuntime.withdrawPaid(runId, reason),
-      },
-    },
+    executionContext,
     firstPrompt: (inputs) => {
       const { message, followUp } = instruction(inputs);
       const { explicitMode, withdrawnAt } = generationExecutionPolicy;
@@ -145,6 +150,12 @@ function prepareSegment(input: {
       return followUp === undefined ? [prompt] : [prompt, followUp];
     },
   });
+}
+
+/** Without a change of the user in between, undo takes back together what the agent has done before the answer and after it. */
+function goOnFromAnswer(context: PiRunContext): void {
+  const { services, vevaviId, begunAt } = context;
+  if (services.vevaviRevisions.isChangedByUserSince(vevaviId, begunAt)) context.begunAt = new Date().toISOString();
 }
 
 const isOther = (known: string | undefined, runId: string): boolean => known !== undefined && known !== runId;

@@ -80,6 +80,6 @@ export interface PiRunBudgetLimits {
 
 /** What the engine and every tool of a run get. */
 export interface PiRunContext extends PiRunServices, PiRun {
-  /** When the user has let it begin or go on: undo first takes back what they have done since. */
+  /** When the user has let it begin or go on, also by an answer: undo first takes back what they have done since. */
   begunAt: string;
 }

@@ -11,7 +11,7 @@ import type {
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { type RowRestoreDeps, restoreVevaviRows } from './restore-vevavi-rows.js';
 import type { VevaviHistoryStacks } from './vevavi-history-stacks.js';
-import { isDifference, orderOf, prefixOf } from './vevavi-history-step.js';
+import { historyAuthor, isDifference, orderOf, prefixOf } from './vevavi-history-step.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 import type { VevaviStepEffects } from './vevavi-step-effects.js';
 
@@ -154,6 +154,11 @@ export class VevaviRevisionService {
   /** Undo keeps what is changed meanwhile apart from the steps of the user. `orderedAt`: see `VevaviChangeSteps`. */
   asAgent<T>(change: () => T, orderedAt?: string): T {
     return this.#deps.historyStacks.asAgent(change, orderedAt);
+  }
+
+  isChangedByUserSince(vevaviId: string, time: string): boolean {
+    const since = this.#deps.history.listFrom(vevaviId, 'undo', { createdAt: time });
+    return since.some(({ id }) => historyAuthor(id) === 'user');
   }
 
   listHistory(sessionOrVevaviId: string): VevaviHistoryEntry[] {
