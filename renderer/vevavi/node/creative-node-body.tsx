@@ -61,16 +61,15 @@ export function CreativeNodeBody({
   );
 }
 
-/** Shows the work beside the title, which a question leaves more room than the work itself: it may wait for long. */
 function WorkState({ work }: { work?: CardWork }): ReactNode {
   const { t } = useLocale();
   if (!work) return null;
   if (work === 'waiting') {
-    const waiting = t('node.status.waitingApproval');
     return (
-      <span className="creative-node__running" role="status" aria-label={waiting} title={waiting}>
+      <strong className="creative-node__running is-urgent" role="status">
         <Icon name="harness" className="icon--small" />
-      </span>
+        <span className="cut">{t('node.status.waitingApproval')}</span>
+      </strong>
     );
   }
   return (

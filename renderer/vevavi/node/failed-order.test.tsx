@@ -32,6 +32,11 @@ test('a finished card shows that its new version has failed until somebody opens
   expect(isSaid()).toBe(false);
 });
 
+test('a finished card says in words that its new version waits for an answer, also while nobody has selected it', async () => {
+  const page = await open([run('waiting_approval', 5, order)]);
+  expect(page.card('a').textContent).toContain('Waiting for confirmation');
+});
+
 test.each([
   ['has been ordered again', [run('running', 1, { ...order, id: 'next' }), run('failed', 5, order)], 100],
   ['has come since', [run('failed', 5, order)], 2],

@@ -19,7 +19,7 @@ export function FailedOrder({ nodeId }: { nodeId: string }): ReactNode {
   });
   if (isLookedAt || known.read()?.runId === runId) return null;
   return (
-    <strong className="creative-node__running is-failed" role="status">
+    <strong className="creative-node__running is-urgent is-failed" role="status">
       <Icon name="warning" className="icon--small" />
       {t('node.status.failed')}
     </strong>
