@@ -261,6 +261,10 @@ test.each([0, 3])(
     const middle = [(from.x + from.width + to.x) / 2, (from.y + from.height / 2 + to.y + to.height / 2) / 2] as const;
     await page.mouse.click(...middle);
     await expect.poll(() => page.locator('.react-flow__edge.selected').count(), inTime).toBe(1);
+    // Whoever wants to write beside it gets the menu of the canvas.
+    await page.mouse.click(...middle, { button: 'right' });
+    await page.getByRole('menuitem', { name: 'Export canvas' }).waitFor();
+    await page.keyboard.press('Escape');
     await page.mouse.down();
     await page.mouse.move(to.x + to.width / 2, to.y + to.height + 4, { steps: 4 });
     await expect.poll(() => page.locator('.react-flow__selection').count(), inTime).toBe(1);

@@ -24,6 +24,10 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
       const nodes = nodeId === undefined ? {} : { nodeId, nodeIds };
       view.update({ contextMenu: { ...nodes, clientPoint, position }, createNodeRequest: undefined });
     };
+    const openCanvasMenu = (event: MenuEvent) => {
+      view.selectNodes([]);
+      openMenu(event);
+    };
     return {
       onNodesChange: (changes: NodeChangeset<ProjectedNode>) =>
         view.update(({ selectedNodeIds }) => ({ selectedNodeIds: changedSelection(selectedNodeIds, changes) })),
@@ -83,10 +87,9 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
         if (nodeIds.length) openMenu(event, nodeIds);
       },
 
-      onPaneContextMenu(event) {
-        view.selectNodes([]);
-        openMenu(event);
-      },
+      onPaneContextMenu: openCanvasMenu,
+      // A line has no menu of its own, and takes the pointer also some pixels beside it.
+      onEdgeContextMenu: openCanvasMenu,
     } satisfies Partial<VevaviFlowViewProps>;
   }, [context, openNode]);
 }
