@@ -271,7 +271,7 @@ const cases: Case[] = [
     'vevavi.sight.report',
     { ...S, visibleBounds: bounds(1).visibleBounds, zoom: 0.05 },
     'Invalid Vevavi sight report',
-    [{ zoom: 3 }, { hand: bounds(1).visibleBounds }],
+    [{ zoom: 3 }, { hand: bounds(1).visibleBounds }, { stage: { bounds: bounds(1).visibleBounds, bars: [] } }],
     [{ zoom: 0 }, { visibleBounds: bounds(0).visibleBounds }, { hand: bounds(0).visibleBounds }],
   ],
   [

@@ -164,6 +164,7 @@ export const canvasCommands = {
       ...session,
       visibleBounds,
       zoom: number(0.05, 3),
+      stage: optional(record({ bounds: partOfCanvas, bars: list(partOfCanvas, 0, 4) })),
       hand: optional(partOfCanvas),
     }),
   ),

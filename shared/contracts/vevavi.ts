@@ -125,6 +125,8 @@ export interface VevaviSight {
   /** The part in which a card can come without the view moving to it. */
   visibleBounds: Rectangle;
   zoom: number;
+  /** All that can be seen, and the tool bars that lie over it. What the user makes may come close to the edges. */
+  stage?: { bounds: Rectangle; bars: Rectangle[] };
   /** Where the user is about to put something: under an open menu, or where dragged cards hang. Nobody else lays cards there. */
   hand?: Rectangle;
 }

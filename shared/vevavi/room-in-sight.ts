@@ -3,6 +3,8 @@ import type { VevaviSight } from '../contracts/vevavi.js';
 import { grownBy } from './bounds-of.js';
 
 export interface NewCard extends Size {
+  /** What a text takes before somebody writes much in it. */
+  leastWidth?: number;
   /** A prompt opens at the card, and must lie over no other. */
   hasPrompt?: boolean;
   /** The user has asked for it, and sees it come in any case. */

@@ -1,6 +1,6 @@
 import { getViewportForBounds } from '@xyflow/react';
 import type { Rectangle, Size } from '../../../shared/contracts/foundation.js';
-import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import type { VevaviSight, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { onCanvas, onScreen, overlaps, placeOf } from '../rules/rectangles.js';
@@ -52,6 +52,17 @@ export function boundsInSight({ flow, stage: { current } }: VevaviContext): Rect
   const { side, top, bottom } = clearOf;
   const [width, height] = [Math.max(1, clientWidth - 2 * side), Math.max(1, clientHeight - top - bottom)];
   return onCanvas({ x: side, y: top, width, height }, flow.getViewport());
+}
+
+/** All that can be seen of the canvas, but for the room that titles and handles of cards take at its edges. */
+export function stageInSight({ flow, stage: { current } }: VevaviContext): VevaviSight['stage'] {
+  if (!flow || !current) return undefined;
+  const view = flow.getViewport();
+  const [width, height] = [Math.max(1, current.clientWidth - 24), Math.max(1, current.clientHeight - 36)];
+  return {
+    bounds: onCanvas({ x: 12, y: 24, width, height }, view),
+    bars: barsOver(current).map((bar) => onCanvas(bar, view)),
+  };
 }
 
 /**

@@ -11,7 +11,7 @@ import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { boundsInSight } from '../flow/fit-cards.js';
+import { boundsInSight, stageInSight } from '../flow/fit-cards.js';
 import { forgetSeenResults } from '../flow/way-to-results.js';
 import { placeOf } from '../rules/rectangles.js';
 
@@ -100,6 +100,7 @@ function reportSight(context: VevaviContext): void {
     sessionId: conversation.id,
     visibleBounds,
     zoom: flow.getZoom(),
+    stage: stageInSight(context),
     hand: handOf(context),
   } as const;
   // The canvas may be gone by now. Until the next report new cards come where they would have come before.

@@ -11,6 +11,7 @@ import { isStoredArtifact } from '../artifact-store/artifact-keys.js';
 import type { ArtifactVersionMetadata } from '../assets/artifact-version.js';
 import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
+import { groupByPlace } from '../vevavi/application/group-by-place.js';
 import { shownEdgeChanges } from '../vevavi/application/shown-edge-changes.js';
 import type { MutateVevavi, VevaviChangeContext } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviRelationService } from '../vevavi/application/vevavi-relation-service.js';
@@ -105,6 +106,7 @@ export interface PiArtifactCollectionDeliveryDependencies {
     | 'insertEdge'
     | 'recordArtifactVersion'
     | 'resizeGroupsToMembers'
+    | 'measuredVevaviNodeSizes'
     | 'vevaviWorkspace'
     | 'copy'
   >;
@@ -271,6 +273,7 @@ export class PiArtifactCollectionDeliveryService {
 
     const chosenPlace = options.choosePlace?.();
     const places = chosenPlace ? [chosenPlace] : this.#placesOf(delivery);
+    const sizeOfFirst = this.#sizeOfFirst(delivery);
     const placed = options.items.map((item, index): Placed => {
       const isTarget = index === 0 && targetNodeId !== undefined;
       const nodeId = isTarget ? targetNodeId : randomUUID();
@@ -278,7 +281,8 @@ export class PiArtifactCollectionDeliveryService {
       const place = places[index]!;
       if (isTarget) this.#fill(delivery, nodeId, versioned, place);
       else {
-        host.insertNode({ vevaviId, id: nodeId, kind: 'artifact', ...place, data: this.#nodeData(options, versioned) });
+        const data = this.#nodeData(options, versioned, sizeOfFirst);
+        host.insertNode({ vevaviId, id: nodeId, kind: 'artifact', ...place, data });
       }
       for (const source of sourceNodeIds) if (source !== nodeId) host.insertEdge(vevaviId, source, nodeId);
       return { nodeId, item: versioned };
@@ -297,6 +301,9 @@ export class PiArtifactCollectionDeliveryService {
         fileJournal,
       });
     }
+    const madeIds = placed.flatMap(({ nodeId }) => (nodeId === targetNodeId ? [] : nodeId));
+    const made = documents.findDocumentNodes(vevaviId, madeIds);
+    const regroupedIds = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards: made });
     // Undo takes the frame back with the picture. A first one stays, and takes little more room than the draft.
     const target = before.nodes.find(({ id }) => id === targetNodeId);
     const resizedGroupIds =
@@ -305,20 +312,31 @@ export class PiArtifactCollectionDeliveryService {
         : [];
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     const changes = [
-      ...changedVevaviNodeUpserts(documents, vevaviId, [...placed.map(({ nodeId }) => nodeId), ...resizedGroupIds]),
+      ...changedVevaviNodeUpserts(documents, vevaviId, [
+        ...placed.map(({ nodeId }) => nodeId),
+        ...regroupedIds,
+        ...resizedGroupIds,
+      ]),
       ...shownEdgeChanges({ nodes: before.nodes, edges }, { nodes, edges: documents.listDocumentEdges(vevaviId) }),
     ];
     return { placed, changes };
   }
 
-  #placesOf({ vevaviId, options, sourceNodeIds, targetNodeId: firstNodeId }: PlannedDelivery): Point[] {
-    const target = firstNodeId ? this.#deps.documents.findActiveDocumentNode(vevaviId, firstNodeId) : undefined;
-    const sizes = options.items.map((item, index) => {
-      const data = this.#nodeData(options, item, index === 0 ? target?.data : undefined);
-      return estimateVevaviNodeSize({ kind: 'artifact', data });
-    });
-    const { isOfCard } = options;
+  #placesOf(delivery: PlannedDelivery): Point[] {
+    const { vevaviId, options, sourceNodeIds, targetNodeId: firstNodeId } = delivery;
+    const { items, isOfCard } = options;
+    const size = this.#sizeOfFirst(delivery);
+    const sizes = items.map((item) =>
+      estimateVevaviNodeSize({ kind: 'artifact', data: this.#nodeData(options, item, size) }),
+    );
     return this.#deps.host.nextResultPositions(vevaviId, sizes, { sourceNodeIds, firstNodeId, isOfCard });
+  }
+
+  /** The user may have enlarged the card of the first item. Results that are to be compared are as large. */
+  #sizeOfFirst({ vevaviId, options, targetNodeId }: PlannedDelivery): Partial<VevaviNodeData> {
+    const target = targetNodeId ? this.#deps.documents.findActiveDocumentNode(vevaviId, targetNodeId) : undefined;
+    const { width, height, resizeMode } = this.#nodeData(options, options.items[0]!, target?.data);
+    return { ...(width && { width }), ...(height && { height }), ...(resizeMode && { resizeMode }) };
   }
 
   #recordVersion(

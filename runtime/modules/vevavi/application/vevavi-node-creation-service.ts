@@ -418,7 +418,7 @@ function roomFor(kind: VevaviNodeKind, data: VevaviNodeData, isByUser?: boolean)
   const { draft } = data;
   if (!draft || draft.imageTransform || draft.apiTool) return size;
   if (draft.requestedKind !== 'text') return { ...size, hasPrompt: isByUser };
-  return { ...size, width: estimateVevaviNodeSize({ kind, data: { title: '' } }).width };
+  return { ...size, width: estimateVevaviNodeSize({ kind, data: { title: '' } }).width, leastWidth: size.width };
 }
 
 /** What the user calls a new card: by what it holds or is to become. */

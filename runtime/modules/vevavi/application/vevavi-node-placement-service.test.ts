@@ -253,11 +253,11 @@ it.each<[string, { x: number; walls?: number[]; view?: number }, [number, number
     ],
   ],
   [
-    'on both sides of it',
+    'behind it and closer together, rather than on both sides of it',
     { x: 250 },
     [
-      [86, 200],
-      [414, 200],
+      [374, 200],
+      [498, 200],
     ],
   ],
   [
@@ -466,4 +466,34 @@ it('lays several files that are dropped on a full group where that has room, and
   const inRow = [0, 1, 2].map((column) => ({ x: 140 + column * 140, y: 240, width: 100, height: 100 }));
   const places = placement.atHand(sessionId, [inRow, files]);
   expect(places.every(({ x }) => x >= 330 && x <= 350)).toBe(true);
+});
+
+it('lets what the user makes come close to the edges of the view, clear of its tool bars', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const photo = { ...card('photo', 170, 100, 700), data: { width: 830, height: 700 } };
+  addNodes(photo);
+  const placement = new VevaviNodePlacementService(canvas);
+  const stage = { bounds: rectangle(10, 10, 980, 780), bars: [rectangle(0, 0, 150, 600)] };
+  placement.see(sessionId, { visibleBounds: rectangle(50, 80, 900, 640), zoom: 1, stage });
+  const size = { width: 140, height: 100 };
+  const crop = placement.next(sessionId, ['photo'], { ...size, isByUser: true });
+  expect(crop).toSatisfy(({ x, y }: Point) => x >= 10 && x <= 22 && y >= 620 && y <= 690);
+  // Who drops a photo wants it there.
+  const dropped = rectangle(15, 20, 140, 50);
+  expect(placement.atHand(sessionId, [[dropped]])).toEqual([{ x: 15, y: 20 }]);
+});
+
+it('puts results a little out of sight, rather than far away from the first', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const size = { width: 120, height: 120 };
+  addNodes(
+    { id: 'first', x: 0, y: 500, data: size },
+    { id: 'wall', x: 150, y: 180, data: { width: 850, height: 440 } },
+    { id: 'other', x: 0, y: 180, data: { width: 120, height: 280 } },
+  );
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: rectangle(0, 0, 1_000, 750), zoom: 1 });
+  const origin = { sourceNodeIds: [], firstNodeId: 'first', isOfCard: true };
+  const [, ...others] = placement.nextForResults(sessionId, [size, size, size], origin);
+  expect(others.every(({ y }) => y > 640 && y < 680)).toBe(true);
 });

@@ -68,6 +68,20 @@ function uponCorner(canvas: CanvasInSight, cards: readonly Rectangle[], { width,
   return placesAtHand([[corner]], { taken: canvas.taken(), view: canvas.view })[0]!;
 }
 
+/** Whose card it is: one that the user has ordered comes later, when the hand may be about to put down another. */
+type Maker = 'agent' | 'order' | 'user' | 'hand';
+
+/** What the user makes may come close to the edges of the view, and lie where the hand puts it, also under a tool bar. */
+function sightOf({ stage, ...sight }: VevaviSight, maker: Maker): VevaviSight {
+  if (maker === 'agent') return sight;
+  return {
+    ...sight,
+    visibleBounds: stage?.bounds ?? sight.visibleBounds,
+    stage: maker === 'hand' ? undefined : stage,
+    hand: maker === 'order' ? sight.hand : undefined,
+  };
+}
+
 const placeFor = (canvas: CanvasInSight, wish: Wish): Point =>
   inWhole(wish.card.isByUser ? placeByUser(canvas, wish) : placeByAgent(canvas, wish));
 
@@ -92,7 +106,7 @@ export class VevaviNodePlacementService {
 
   /** A place for one new card: beside its sources or, if it has none, in order after everything else. */
   next(sessionOrVevaviId: string, sourceNodeIds: readonly string[] = [], card: NewCard = newCardSize): Point {
-    const canvas = this.#open(sessionOrVevaviId, card.isByUser);
+    const canvas = this.#open(sessionOrVevaviId, card.isByUser ? 'user' : 'agent');
     return placeFor(canvas, this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, card));
   }
 
@@ -106,7 +120,7 @@ export class VevaviNodePlacementService {
     sourceNodeIds: readonly string[] = [],
     isForMessage = false,
   ): Point[] {
-    const canvas = this.#open(sessionOrVevaviId, !isForMessage);
+    const canvas = this.#open(sessionOrVevaviId, isForMessage ? 'agent' : 'user');
     const hasRoom = (cards: Arrangement) => {
       const block = boundsOf(cards);
       return canvas.roomInSight({ places: [block], card: block, near: [] }) !== undefined;
@@ -147,7 +161,7 @@ export class VevaviNodePlacementService {
     sizes: readonly Size[],
     { sourceNodeIds, firstNodeId, isOfCard }: ResultOrigin,
   ): Point[] {
-    const canvas = this.#open(sessionOrVevaviId);
+    const canvas = this.#open(sessionOrVevaviId, isOfCard ? 'order' : 'agent');
     const filled = canvas.nodes.find(({ id }) => id === firstNodeId);
     if (filled) {
       const [size, ...others] = sizes;
@@ -200,7 +214,7 @@ export class VevaviNodePlacementService {
     arrangements: readonly Arrangement[],
     { hand = middleOf(boundsOf(arrangements[0]!)), isGroup = false }: { hand?: Point; isGroup?: boolean } = {},
   ): Point[] {
-    const canvas = this.#open(sessionOrVevaviId, true);
+    const canvas = this.#open(sessionOrVevaviId, 'hand');
     const groups = isGroup ? [] : openGroups(canvas.groups);
     const isUnderHand = (frame: Rectangle) => liesInFrame({ ...hand, width: 0, height: 0 }, frame);
     const frames = groups.map(groupBounds);
@@ -222,7 +236,7 @@ export class VevaviNodePlacementService {
     sessionOrVevaviId: string,
     { cards, originalIds, hand, isGroup, isForMessage }: PastedCards,
   ): PlaceOfCopies {
-    const canvas = this.#open(sessionOrVevaviId, true);
+    const canvas = this.#open(sessionOrVevaviId, isForMessage ? 'agent' : 'user');
     const block = boundsOf(cards);
     const copied = new Set(originalIds);
     const originals = [
@@ -241,18 +255,16 @@ export class VevaviNodePlacementService {
 
   /** Nothing when the card of the first piece is gone. */
   nextForPiece(sessionOrVevaviId: string, piece: PicturePiece): Point | undefined {
-    const place = placeOfPiece(this.#open(sessionOrVevaviId), piece);
+    const place = placeOfPiece(this.#open(sessionOrVevaviId, 'order'), piece);
     return place && inWhole(place);
   }
 
-  /** What the user makes is what the hand is about to put down, and may lie there. */
-  #open(sessionOrVevaviId: string, isByUser = false): CanvasInSight {
+  #open(sessionOrVevaviId: string, maker: Maker = 'agent'): CanvasInSight {
     const { identity, documents, measurements } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     const sight = this.#sights.get(vevaviId);
-    const seen = sight && isByUser ? { ...sight, hand: undefined } : sight;
-    return new CanvasInSight(nodes, measurements.sizesFor(vevaviId, nodes), seen);
+    return new CanvasInSight(nodes, measurements.sizesFor(vevaviId, nodes), sight && sightOf(sight, maker));
   }
 
   #wishFor(sessionOrVevaviId: string, canvas: CanvasInSight, sourceNodeIds: readonly string[], card: NewCard): Wish {

@@ -70,7 +70,7 @@ export class CanvasInSight {
         .filter(({ groupId = '' }) => !collapsed.has(groupId))
         // A text becomes wider while the user writes it.
         .map((card) => (growingIds.has(card.id) ? { ...card, width: Math.max(card.width, newCardSize.width) } : card)),
-      ...(sight?.hand ? [{ id: '', ...sight.hand }] : []),
+      ...[...(sight?.stage?.bars ?? []), ...(sight?.hand ? [sight.hand] : [])].map((part) => ({ id: '', ...part })),
     ];
     // A new card belongs beside content. Frames only count while there is nothing else.
     this.cards = cards.length > 0 ? cards : this.groups.map((group) => ({ id: group.id, ...groupBounds(group) }));
@@ -86,6 +86,12 @@ export class CanvasInSight {
   with(nodeId: string, { x, y, width, height }: Rectangle): CanvasInSight {
     const nodes = this.nodes.map((node) => (node.id === nodeId ? { ...node, x, y } : node));
     return new CanvasInSight(nodes, new Map([...this.#measuredSizes, [nodeId, { width, height }]]), this.#sight);
+  }
+
+  /** The canvas as if the user saw this much more of it on each side. */
+  withMoreInSight(reach: number): CanvasInSight {
+    const sight = this.#sight && { ...this.#sight, visibleBounds: grownBy(reach, this.#sight.visibleBounds) };
+    return new CanvasInSight(this.nodes, this.#measuredSizes, sight);
   }
 
   /** Where a card lies, even if a collapsed group hides it. */
@@ -112,29 +118,28 @@ export class CanvasInSight {
   }
 
   /**
-   * Free room in sight, close to the cards to which the new one belongs. In the group that has all of them, it joins that.
-   * What the user makes may lie over the frame of that group where there is no other room, or else farther away.
+   * Free room in sight, close to the cards to which the new one belongs: in the group that has all of them, or beside it. What
+   * the user makes comes farther away where there is no other room, and only then over the frame of that group.
    */
   roomBeside(wish: Wish): Point | undefined {
+    const group = openGroups(this.groups).find(({ id }) => wish.near.every(({ groupId }) => groupId === id));
+    const inGroup = this.taken(group?.id);
+    const taken = group ? [...inGroup, ...groupEdges(group)] : inGroup;
+    const close = this.#roomWithin(besideReach, wish, taken);
+    if (close || !wish.card.isByUser) return close;
     return (
-      this.#roomWithin(besideReach, wish) ??
-      (wish.card.isByUser ? this.#roomWithin(farthestCoordinate, wish) : undefined)
+      this.#roomWithin(farthestCoordinate, wish, taken) ??
+      (group ? this.#roomWithin(farthestCoordinate, wish, inGroup) : undefined)
     );
   }
 
-  #roomWithin(reach: number, { places, card, near }: Wish): Point | undefined {
+  #roomWithin(reach: number, { places, card, near }: Wish, taken: readonly Rectangle[]): Point | undefined {
     if (!this.#sight || near.length === 0) return undefined;
     const { x, y, width, height } = boundsOf(near);
     const [besideX, besideY] = [reach + card.width, reach + card.height];
     const around = { x: x - besideX, y: y - besideY, width: width + 2 * besideX, height: height + 2 * besideY };
     const sight = { ...this.#sight, visibleBounds: commonOf(this.#sight.visibleBounds, around) };
-    const group = openGroups(this.groups).find(({ id }) => near.every(({ groupId }) => groupId === id));
-    const taken = this.taken(group?.id);
-    if (!group) return new RoomInSight(sight, taken).find(places, card);
-    return (
-      new RoomInSight(sight, [...taken, ...groupEdges(group)]).find(places, card) ??
-      (card.isByUser ? new RoomInSight(sight, taken).find(places, card) : undefined)
-    );
+    return new RoomInSight(sight, taken).find(places, card);
   }
 
   /**
@@ -144,11 +149,17 @@ export class CanvasInSight {
   leastCoveredBeside(near: readonly Rectangle[], { width, height }: Size): Point | undefined {
     const { view } = this;
     if (!view) return undefined;
-    const others = new RectangleGrid([...this.#drawnCards, ...this.groups.flatMap(groupEdges)]);
+    const others: readonly (Rectangle & { isText?: boolean })[] = [
+      ...this.#drawnCards,
+      ...this.groups.flatMap(groupEdges),
+    ];
+    const grid = new RectangleGrid(others);
     const covered = (place: Rectangle) =>
-      others.overlapping(place).reduce((sum, other) => {
+      grid.numbersAt(place).reduce((sum, number) => {
+        const other = others[number]!;
         const common = overlapOf(other, place);
-        return sum + common + (isHidden(common, other) ? width * height : 0);
+        // Half of a photo can still be recognised. Half of a line cannot be read.
+        return sum + common * (other.isText ? 4 : 1) + (isHidden(common, other) ? width * height : 0);
       }, 0);
     const rated = near
       .flatMap((source) => placesAround(source, { width, height }))
@@ -200,12 +211,21 @@ export class CanvasInSight {
   placeInMiddle(card: NewCard): Point | undefined {
     if (!this.#sight) return undefined;
     const { x, y, width, height } = this.#sight.visibleBounds;
-    const middle = { x: Math.round(x + (width - card.width) / 2), y: Math.round(y + (height - card.height) / 2) };
+    const middleFor = (size: Size) => ({
+      x: Math.round(x + (width - size.width) / 2),
+      y: Math.round(y + (height - size.height) / 2),
+    });
     const besideGroups = new RoomInSight(this.#sight, this.taken());
     const withinGroups = new RoomInSight(this.#sight, [...this.#drawnCards, ...this.groups.flatMap(groupEdges)]);
+    const find = (room: RoomInSight, width = card.width) => {
+      const wished = { ...card, width };
+      return room.find([middleFor(wished)], wished);
+    };
+    const middle = middleFor(card);
     return (
-      besideGroups.find([middle], card) ??
-      withinGroups.find([middle], card) ??
+      find(besideGroups) ??
+      find(besideGroups, card.leastWidth) ??
+      find(withinGroups) ??
       withinGroups.leastCovered(middle, card) ??
       middle
     );

@@ -70,18 +70,18 @@ export function sidesOf(cards: readonly Rectangle[], { width, height }: Size): [
   ];
 }
 
-export function inRows(sizes: readonly Size[], start: Point, rowLength: number): Rectangle[] {
+export function inRows(sizes: readonly Size[], start: Point, rowLength: number, gaps = newCardGaps): Rectangle[] {
   const rows: Size[][] = [];
   for (let first = 0; first < sizes.length; first += rowLength) rows.push(sizes.slice(first, first + rowLength));
-  return inGivenRows(rows, start);
+  return inGivenRows(rows, start, gaps);
 }
 
-export function inGivenRows(rows: readonly (readonly Size[])[], start: Point): Rectangle[] {
+export function inGivenRows(rows: readonly (readonly Size[])[], start: Point, gaps = newCardGaps): Rectangle[] {
   const cards = rows.map((row) => {
     const sizes = row.map((size) => [{ ...start, ...size }]);
-    return cardsInLines(sizes, start, layoutAxes.horizontal, gapsAlong(layoutAxes.horizontal));
+    return cardsInLines(sizes, start, layoutAxes.horizontal, gapsAlong(layoutAxes.horizontal, gaps));
   });
-  return cardsInLines(cards, start, layoutAxes.vertical, gapsAlong(layoutAxes.vertical));
+  return cardsInLines(cards, start, layoutAxes.vertical, gapsAlong(layoutAxes.vertical, gaps));
 }
 
 /** The next place in the line that these cards form, or the first one of the next line where the canvas ends. */
@@ -90,8 +90,7 @@ export function behind(cards: Rectangle, axes: LayoutAxes): Point {
   return cardsInLines([[cards], [next]], cards, axes, gapsAlong(axes))[1]!;
 }
 
-function gapsAlong({ along }: LayoutAxes): LineGaps {
-  const { beside, below } = newCardGaps;
+function gapsAlong({ along }: LayoutAxes, { beside, below } = newCardGaps): LineGaps {
   return along === 'x' ? { inLine: beside, betweenLines: below } : { inLine: below, betweenLines: beside };
 }
 

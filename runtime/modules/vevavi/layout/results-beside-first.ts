@@ -6,10 +6,12 @@ import { inRows, resultsInRow, sidesOf } from './places-in-order.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, movedTo, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
+import { groupEdges, openGroups } from './vevavi-group-frames.js';
 
 /**
- * Where further results go of a work that has its first one on a card: in line with that where they are in sight, or else as a
- * block that covers nothing. Who has ordered them at that card and sees it sees them come there, if need be on top of others.
+ * Where further results go of a work that has its first one on a card: right behind that as one reads, where they are in sight,
+ * or else as a block that covers nothing. Who has ordered them at that card and sees it sees them come there, if need be partly
+ * out of sight or on top of others.
  */
 export function resultsBesideFirst(
   canvas: CanvasInSight,
@@ -18,16 +20,25 @@ export function resultsBesideFirst(
 ): Rectangle[] {
   const { view } = canvas;
   const lines = linesFrom(first, sizes);
-  const taken = new RectangleGrid(canvas.taken(), placementGap);
+  const group = openGroups(canvas.groups).find(({ id }) => id === first.groupId);
+  const taken = new RectangleGrid([...canvas.taken(group?.id), ...(group ? groupEdges(group) : [])], placementGap);
   const isFree = (card: Rectangle) => taken.isFree(card);
   const isWhollySeen = (card: Rectangle) => !view || overlapOf(card, view) > 0.99 * card.width * card.height;
-
   const inLine = lines.find((cards) => cards.every((card) => isFree(card) && isWhollySeen(card)));
-  const free = inLine ?? inFreeRoom(canvas, first, { sizes, isOfCard });
-  if (free) return free;
+  if (inLine) return inLine;
+
+  const isBeside = isOfCard && canvas.sees(first);
+  const room = inFreeRoom(canvas, first, { sizes, isOfCard });
+  const way = room ? wayBetween(first, boundsOf(room)) : Infinity;
+  if (isBeside && way > farFromFirst) {
+    const beyond = canvas.withMoreInSight(Math.min(first.width, first.height) / 3);
+    const partlySeen = togetherInSight(beyond, first, { sizes, isOfCard });
+    if (partlySeen && wayBetween(first, boundsOf(partlySeen)) < way / 2) return partlySeen;
+  }
+  if (room) return room;
   const [usual] = lines;
   const block = boundsOf(usual);
-  if (isOfCard && canvas.sees(first)) {
+  if (isBeside) {
     const beside = canvas.leastCoveredBeside([first], block);
     return beside ? movedTo(beside, usual) : placesAtHand(lines, { taken: canvas.taken(first.groupId), view });
   }
@@ -94,37 +105,24 @@ function wayBetween(one: Rectangle, other: Rectangle): number {
 }
 
 /**
- * Who compares results looks along a line, with the first anywhere in it. Where it has no room, the others stand in one right
- * below or above the first, or in shorter ones that begin with it.
+ * Who compares results looks along a line that begins with the first, if need be closer together, or else ends with it. Where
+ * one has no room, the others go on below the first, or else above.
  */
 function linesFrom(first: Rectangle, sizes: readonly Size[]): [Rectangle[], ...Rectangle[][]] {
-  const onRight = (rowLength: number) => inRows([first, ...sizes], first, rowLength).slice(1);
-  const others = inRows(sizes, first, resultsInRow - 1);
-  const { width, height } = boundsOf(others);
-  const rightEnd = first.x + first.width - width;
-  const onLeft = movedTo({ x: first.x - newCardGaps.beside - width, y: first.y }, others);
-  const [below, above] = [first.y + first.height + newCardGaps.below, first.y - newCardGaps.below - height];
-  const closeBy = [below, above].flatMap((y) => [first.x, rightEnd].map((x) => movedTo({ x, y }, others)));
-  const inRow =
-    sizes.length < resultsInRow
-      ? [newCardGaps.beside, placementGap].flatMap((gap) =>
-          sizes.map((_, before) => rowAround(first, sizes, { before, gap })),
-        )
-      : [];
-  return [onRight(resultsInRow), onLeft, ...inRow, onRight(3), onRight(2), ...closeBy, onRight(1)];
-}
-
-/** Results in one row with the first, some before it and the others behind. */
-function rowAround(
-  first: Rectangle,
-  sizes: readonly Size[],
-  { before, gap }: { before: number; gap: number },
-): Rectangle[] {
-  let x = sizes.slice(0, before).reduce((start, { width }) => start - width - gap, first.x);
-  return sizes.map((size, index) => {
-    if (index === before) x = first.x + first.width + gap;
-    const card = { ...size, x, y: first.y };
-    x += size.width + gap;
-    return card;
-  });
+  const close = { beside: placementGap, below: placementGap };
+  const wrapped = (rowLength: number, gaps = newCardGaps) => inRows([first, ...sizes], first, rowLength, gaps).slice(1);
+  const besideOrNear = (gaps: typeof newCardGaps) => {
+    const others = inRows(sizes, first, resultsInRow - 1, gaps);
+    const { width, height } = boundsOf(others);
+    const rightEnd = first.x + first.width - width;
+    const [below, above] = [first.y + first.height + gaps.below, first.y - gaps.below - height];
+    return [
+      movedTo({ x: first.x - gaps.beside - width, y: first.y }, others),
+      wrapped(3, gaps),
+      wrapped(2, gaps),
+      ...[below, above].flatMap((y) => [first.x, rightEnd].map((x) => movedTo({ x, y }, others))),
+      wrapped(1, gaps),
+    ];
+  };
+  return [wrapped(resultsInRow), wrapped(resultsInRow, close), ...besideOrNear(newCardGaps), ...besideOrNear(close)];
 }
