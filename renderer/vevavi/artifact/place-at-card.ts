@@ -1,8 +1,8 @@
-import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { newCardSize } from '../../../shared/vevavi/new-card-gaps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { othersInView } from '../node/others-in-view.js';
-import { hidesMiddle, placeBar } from '../node/place-bar.js';
+import { placeBar } from '../node/place-bar.js';
 import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 
 export interface PlaceAtCard extends Point {
@@ -37,14 +37,11 @@ export function placeAtCard(
   const cards = othersInView({ nodes, edges: flow.getEdges() }, { nodeId, viewport, stage: board }) ?? [];
   const wish = { card, bar: size, side: 'bottom' } as const;
   const onBoard = placeBar({ ...wish, stage: board, others: cards });
-  const isInTheWay = (at: Rectangle) => overlaps(card, at) || hidesMiddle(at, { others: cards });
-  // Rather than pictures, it covers a part of the conversation.
-  const conversation = { x: width, y: 0, width: window.innerWidth - left - width, height };
-  const room = { width: window.innerWidth - left, height };
-  const place =
-    onBoard && !isInTheWay({ ...size, ...onBoard })
-      ? onBoard
-      : placeBar({ ...wish, stage: room, others: [...cards, conversation] });
+  // Only where it would hide the very card, it covers a part of the conversation.
+  const isOnBoard = onBoard && !overlaps(card, { ...size, ...onBoard });
+  const place = isOnBoard
+    ? onBoard
+    : placeBar({ ...wish, stage: { width: window.innerWidth - left, height }, others: cards });
   if (!place) return undefined;
   const isBeside = place.y < card.y + card.height;
   const growsUp = isBeside && (place.y + size.height <= card.y || place.y + size.height / 2 > height / 2);

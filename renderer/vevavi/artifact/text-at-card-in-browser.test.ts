@@ -36,6 +36,29 @@ test('a text is written beside its card, which stays in sight, and a press elsew
   await page.close();
 });
 
+test('also among many cards, a text is written on the canvas, and the conversation stays free', async () => {
+  const page = await browser.openCanvas('vevavi-tens');
+  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
+  await page.locator('[data-zooming]').waitFor({ state: 'detached' });
+  const editor = page.getByRole('dialog');
+  const texts = await page.locator('.react-flow__node').filter({ hasText: 'Keep the glaze' }).all();
+  const conversation = (await page.locator('.agent-panel').boundingBox())!;
+  expect(texts.length).toBeGreaterThan(4);
+  for (const [index, card] of texts.entries()) {
+    await card.dblclick();
+    await editor.getByRole('textbox').waitFor();
+    const place = (await editor.boundingBox())!;
+    expect([index, overlaps(place, conversation), overlaps(place, (await card.boundingBox())!)]).toEqual([
+      index,
+      false,
+      false,
+    ]);
+    await page.keyboard.press('Escape');
+    await editor.waitFor({ state: 'detached' });
+  }
+  await page.close();
+});
+
 test('while a text is written, the canvas around it can be moved, and a card be taken hold of', async () => {
   const page = await browser.openCanvas('vevavi-cards');
   await page.getByRole('button', { name: 'Show the whole canvas' }).click();

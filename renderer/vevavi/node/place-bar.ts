@@ -108,7 +108,7 @@ function canStay(place: Rectangle & { at: Standing }, wish: BarPlace, since: 'st
 const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
 
 /** Where one clicks a card: around its middle. */
-export const hidesMiddle = (place: Rectangle, { others = [] }: Pick<BarPlace, 'others'>) =>
+const hidesMiddle = (place: Rectangle, { others = [] }: Pick<BarPlace, 'others'>) =>
   others.some(({ x, y, width, height }) =>
     overlaps({ x: x + width / 4, y: y + height / 4, width: width / 2, height: height / 2 }, place),
   );
