@@ -152,7 +152,7 @@ function prepareSegment(input: {
   });
 }
 
-/** Without a change of the user in between, undo takes back together what the agent has done before the answer and after it. */
+/** Undo takes back together what the agent has done before an answer and after it, unless the user has changed anything since. */
 function goOnFromAnswer(context: PiRunContext): void {
   const { services, vevaviId, begunAt } = context;
   if (services.vevaviRevisions.isChangedByUserSince(vevaviId, begunAt)) context.begunAt = new Date().toISOString();
