@@ -30,6 +30,7 @@ export interface VevaviTrashRestoreServiceDependencies {
     | 'createProjectFileArtifactCandidate'
     | 'recordArtifactVersion'
     | 'measuredVevaviNodeSizes'
+    | 'nextVevaviPlacesTogether'
     | 'copy'
   >;
 }
@@ -77,7 +78,9 @@ export class VevaviTrashRestoreService {
         : (plan) => host.copy('vevavi.reason.restoreTrashNodes', { count: plan.nodeIds.length }),
       write: (_plan, { moveFiles }) => {
         moveFiles(files.moves);
-        const positions = restoredPositions(active, trashed);
+        const positions = restoredPositions(active, trashed, (cards) =>
+          host.nextVevaviPlacesTogether(vevaviId, [cards]),
+        );
         documents.restoreNodes(
           vevaviId,
           trashed.map(({ id, data }) => ({ id, ...positions.get(id)!, data })),

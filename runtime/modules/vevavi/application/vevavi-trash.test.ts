@@ -151,6 +151,20 @@ describe('a card from the trash', () => {
     expect(fromBelow()).toBe('title poster');
   });
 
+  it('goes where there is room if a group has been laid on its place since', () => {
+    const { addNodes, remove, restore, node } = open();
+    addNodes({ id: 'poster', x: 100, y: 100 }, { id: 'title', x: 120, y: 110 }, { id: 'beside', x: 900 });
+    remove('poster', 'title', 'beside');
+    addNodes({ id: 'group', kind: 'group', data: { title: '', width: 600, height: 400 } });
+    restore('poster', 'title', 'beside');
+    const places = ['poster', 'title', 'beside'].map((id) => node(id).position);
+    expect(places.map(({ x, y }) => [x, y])).toEqual([
+      [1_100, 100],
+      [1_120, 110],
+      [900, 0],
+    ]);
+  });
+
   it('can be seen beside one that lies exactly in its place by now, or comes back with it', () => {
     const { addNodes, remove, restore, node } = open();
     addNodes({ id: 'a' }, { id: 'b' });
