@@ -54,13 +54,15 @@ export function refitVevaviGroups(
   const measuredSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
   const members = listsByKey(nodes.map((node) => [node.groupId, node]));
   const membersOf = (group: VevaviDocumentNode) => members.get(group.id) ?? [];
+  const collapsedIds = new Set(nodes.flatMap(({ id, data }) => (data.collapsed ? id : [])));
   const fits = groups.flatMap((group) => {
     const all = membersOf(group);
     const around = concerned.has(group.id) ? all : all.filter(({ id }) => concerned.has(id));
     const preserveFrame = !(arePlaced && all.every(({ id }) => concerned.has(id)));
     // What agents draw pushes away what it covers.
-    const beside =
-      preserveFrame || isByAgent ? [] : nodes.filter((node) => !isGroup(node) && node.groupId !== group.id);
+    const isBeside = ({ id, groupId = '' }: VevaviDocumentNode) =>
+      id !== group.id && groupId !== group.id && !collapsedIds.has(groupId);
+    const beside = preserveFrame || isByAgent ? [] : nodes.filter(isBeside);
     return fitVevaviGroup(group, all, { around, beside, measuredSizes, preserveFrame }) ?? [];
   });
   for (const { nodeId, ...change } of fits) documents.updateNodeDocument(vevaviId, nodeId, change);

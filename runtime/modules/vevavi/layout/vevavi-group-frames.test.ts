@@ -45,6 +45,17 @@ describe('the frame of a group', () => {
     });
   });
 
+  it('has a lower head below others, and its least width where there is room', () => {
+    const [price, photo] = [node('price', 100, 20), node('photo', 320, 100)];
+    const narrow = [node('a', 100, 100), node('b', 100, 300)];
+    const measuredSizes = new Map(['price', 'photo', 'a', 'b'].map((id) => [id, { width: 150, height: 60 }]));
+    const frameBeside = (beside: VevaviDocumentNode[]) =>
+      fitVevaviGroup(group('g', 0, 0), narrow, { beside, measuredSizes, preserveFrame: false });
+    expect(frameBeside([])).toMatchObject({ x: 62, y: 46, data: { width: 300, height: 352 } });
+    expect(frameBeside([price])).toMatchObject({ x: 62, y: 60, data: { width: 300, height: 338 } });
+    expect(frameBeside([photo])).toMatchObject({ x: -12, y: 46, data: { width: 300 } });
+  });
+
   it('grows with them and never shrinks', () => {
     const stored = { ...group('g', 62, 46), ...frame };
     expect(fitVevaviGroup(stored, three)).toBeUndefined();

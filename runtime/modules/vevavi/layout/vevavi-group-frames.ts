@@ -19,6 +19,9 @@ import {
 const groupPaddingX = 38;
 const groupHeaderHeight = 54;
 const groupPaddingBottom = 38;
+/** The least for the name of the group and the titles of its cards. */
+const leastHeaderHeight = 40;
+const titleHeight = 20;
 /** What a frame keeps from a card for which it has to grow, or where another card lies close by. */
 const leastPadding = 12;
 
@@ -43,14 +46,13 @@ export function fitVevaviGroup(
   } = {},
 ): VevaviNodeContentChange | undefined {
   const { badge, ...data } = group.data;
+  const cards = boundsOf(around.map((node) => memberBounds(node, measuredSizes)));
+  const others = beside.map((node) =>
+    node.kind === 'group' ? groupBounds(node) : titled(cardOf(node, measuredSizes)),
+  );
+  const frame = frameAround(cards, preserveFrame ? group : undefined, others);
   const { x, y, ...size } =
-    around.length > 0
-      ? frameAround(
-          boundsOf(around.map((node) => memberBounds(node, measuredSizes))),
-          preserveFrame ? group : undefined,
-          beside.map((node) => cardOf(node, measuredSizes)),
-        )
-      : { x: group.x, y: group.y };
+    around.length === 0 ? { x: group.x, y: group.y } : preserveFrame ? frame : clearOf(others, { cards, frame });
   const fitted = { ...data, ...size, groupMemberCount: members.length };
   const isUnchanged =
     badge === undefined &&
@@ -60,6 +62,18 @@ export function fitVevaviGroup(
     fitted.height === data.height &&
     fitted.groupMemberCount === data.groupMemberCount;
   return isUnchanged ? undefined : { nodeId: group.id, kind: group.kind, x, y, data: fitted };
+}
+
+/** A new frame reaches no farther over others than it has to: it has a lower head, and gets its least width where there is room. */
+function clearOf(others: readonly Rectangle[], { cards, frame }: { cards: Rectangle; frame: Rectangle }): Rectangle {
+  const covered = (part: Rectangle) => others.reduce((sum, other) => sum + overlapOf(other, part), 0);
+  const lower = groupHeaderHeight - leastHeaderHeight;
+  const isBelowOthers = covered({ ...cards, y: frame.y, height: groupHeaderHeight }) > 0;
+  const low = isBelowOthers ? { ...frame, y: frame.y + lower, height: frame.height - lower } : frame;
+  const { minWidth, minHeight } = VEVAVI_GROUP_RESIZE_BOUNDS;
+  const fitted = { ...low, height: Math.max(minHeight, low.height) };
+  const toLeft = { ...fitted, x: cards.x + cards.width + (cards.x - frame.x) - frame.width };
+  return frame.width === minWidth && covered(toLeft) < covered(fitted) ? toLeft : fitted;
 }
 
 function frameAround(
@@ -94,6 +108,13 @@ function frameAround(
 function cardOf(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rectangle {
   return { x: node.x, y: node.y, ...resolveVevaviNodeSize(node, measuredSizes) };
 }
+
+/** The card with its title, which stands above it. */
+const titled = (card: Rectangle): Rectangle => ({
+  ...card,
+  y: card.y - titleHeight,
+  height: card.height + titleHeight,
+});
 
 /** The draft of a text is larger than most texts, so it counts as a short one. */
 export function memberBounds(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rectangle {
