@@ -313,6 +313,16 @@ test('the name of a group is written above the cards that lie on it', async () =
   await page.close();
 });
 
+test('a group takes a new name also where a line passes over the old one', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await shown(page);
+  const { x, y } = (await page.locator('.group-head__title').first().boundingBox())!;
+  const doubleClick = { bubbles: true, clientX: x + 5, clientY: y + 8 };
+  await page.locator('.react-flow__edge-interaction').first().dispatchEvent('dblclick', doubleClick);
+  await page.getByRole('textbox', { name: 'Group name' }).waitFor();
+  await page.close();
+});
+
 test('a rubber band is drawn inside a group with Shift', async () => {
   const page = await browser.openCanvas('vevavi');
   await shown(page);

@@ -62,6 +62,14 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
         if (node) openNode(node);
       },
 
+      onEdgeDoubleClick({ clientX, clientY }) {
+        // A line that passes over the name of a group lies above it.
+        const under = document.elementsFromPoint(clientX, clientY);
+        const name = under.find((element) => element.matches('.group-head__title'));
+        const renamingGroupId = name?.closest<HTMLElement>('.react-flow__node')?.dataset.id;
+        if (renamingGroupId) view.update({ renamingGroupId });
+      },
+
       onPaneClick: () => view.update({ selectedNodeIds: [], selectedEdgeIds: [], contextMenu: undefined }),
 
       onSelectionStart: () => view.update({ rubberBandActive: true, selectedEdgeIds: [] }),
