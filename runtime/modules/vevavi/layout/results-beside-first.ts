@@ -29,7 +29,7 @@ export function resultsBesideFirst(
 
   const isBeside = isOfCard && canvas.sees(first);
   const room = inFreeRoom(canvas, first, { sizes, isOfCard });
-  const way = room ? wayBetween(first, boundsOf(room)) : Infinity;
+  const way = room ? wayToFarthest(first, room) : Infinity;
   if (isBeside && way > farFromFirst) {
     const beyond = canvas.withMoreInSight(Math.min(first.width, first.height) / 3);
     const partlySeen = togetherInSight(beyond, first, { sizes, isOfCard });
@@ -51,11 +51,10 @@ function inFreeRoom(
   first: CanvasCard,
   results: { sizes: readonly Size[]; isOfCard: boolean },
 ): Rectangle[] | undefined {
-  const wayToFarthest = (cards: readonly Rectangle[]) => Math.max(...cards.map((card) => wayBetween(first, card)));
   const together = togetherInSight(canvas, first, results);
-  const way = together ? wayToFarthest(together) : Infinity;
+  const way = together ? wayToFarthest(first, together) : Infinity;
   const singly = way > farFromFirst ? singlyInSight(canvas, first, results) : undefined;
-  return singly && wayToFarthest(singly) < way / 2 ? singly : together;
+  return singly && wayToFarthest(first, singly) < way / 2 ? singly : together;
 }
 
 const farFromFirst = 320;
@@ -97,6 +96,9 @@ function singlyInSight(
   }
   return placed;
 }
+
+const wayToFarthest = (first: Rectangle, cards: readonly Rectangle[]) =>
+  Math.max(...cards.map((card) => wayBetween(first, card)));
 
 /** How far apart their sides are. */
 function wayBetween(one: Rectangle, other: Rectangle): number {
