@@ -79,7 +79,11 @@ export class VevaviNodeGeometryMutationService {
     const { plan, delta } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: this.#readMoving(vevaviId, positions) }),
-      plan: (document) => document.moveNodes(positions, expectedRevision),
+      plan(document) {
+        const moved = document.moveNodes(positions, expectedRevision);
+        // Frames may have to grow around cards that stay.
+        return isInOrder ? { ...moved, toRevision: document.measureNodes([]).toRevision } : moved;
+      },
       reason: reason ?? host.copy('vevavi.reason.moveNodes', { count: positions.length }),
       prepare({ changes }) {
         const movedIds = new Set(changes.map(idOfNode));
@@ -96,7 +100,7 @@ export class VevaviNodeGeometryMutationService {
         const { changedNodeIds, pushedAway } = isByAgent
           ? refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(before.nodes), { nodeIds, arePlaced: true, isByAgent })
           : isInOrder
-            ? refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(movedAlone(before.nodes, nodeIds)), { nodeIds })
+            ? refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(before.nodes), { nodeIds })
             : nothingRefitted;
         const isByHand = !isByAgent && !isInOrder;
         const regroupedIds = isByHand ? this.#regroup(vevaviId, movedAlone(before.nodes, nodeIds), nodeIds) : [];

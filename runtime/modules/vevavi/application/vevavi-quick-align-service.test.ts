@@ -340,6 +340,31 @@ it('tidies a group inside, in its frame, which grows only for a row that needs m
   expect(align().movedNodeIds).toEqual(['d']);
 });
 
+it.each([
+  ['the lower edge', 3, 119],
+  ['the upper edge', 560, -80],
+  ['the end of the row', 582, 0],
+] as const)('draws in a photo that hangs over %s of its group, whose frame grows, and leaves the others', (_, x, y) => {
+  for (const isAll of [true, false]) {
+    const { addCard, groups, vevaviId, align, placeOf, frameOf } = open();
+    const photo = { width: 165, height: 110 };
+    const ids = ['window', 'cat', 'child'];
+    for (const [at, id] of ids.entries()) addCard(id, at * 194, 0, photo);
+    const { groupId } = groups.createGroup(vevaviId, { title: 'Corner', nodeIds: ids });
+    addCard('new', x, y, { ...photo, groupId });
+    const places = ids.map(placeOf);
+    const press = () => align(isAll ? {} : { scope: 'nodes', nodeIds: [groupId] });
+    press();
+    expect(ids.map(placeOf)).toEqual(places);
+    const [[left = 0, top = 0, width = 0, height = 0], [newX = 0, newY = 0]] = [frameOf(groupId), placeOf('new')];
+    expect(newX).toBeGreaterThanOrEqual(left);
+    expect(newY).toBeGreaterThanOrEqual(top + 54);
+    expect(left + width).toBeGreaterThanOrEqual(newX + 165);
+    expect(top + height).toBeGreaterThanOrEqual(newY + 110);
+    expect(press().movedNodeIds).toEqual([]);
+  }
+});
+
 it('aligns a group between others, which stay, also where its frame needs a little of their room', () => {
   const { addCard, groups, vevaviId, align, frameOf, placeOf } = open();
   const photo = { width: 150, height: 100 };
@@ -441,11 +466,13 @@ it('takes groups apart that reach over one another a little, no farther than the
   const before = days.map(frameOf);
   align();
   const ways = days.map(frameOf).map(([x = 0, y = 0], at) => [x - before[at]![0]!, y - before[at]![1]!]);
+  const [[x = 0, , width = 0], [next = 0]] = [before[2]!, before[3]!];
+  expect(x + width).toBeGreaterThan(next);
   expect(ways).toEqual([
     [0, 0],
     [0, 0],
     [0, 0],
-    [30 + 24, 0],
+    [x + width + 24 - next, 0],
   ]);
 });
 

@@ -6,10 +6,10 @@ import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edge
 import { besideOthers, type StayingCard } from '../layout/beside-others.js';
 import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
 import { neededMoves } from '../layout/needed-moves.js';
-import { picturesAsBlocks } from '../layout/pictures-as-blocks.js';
-import { boundsOf } from '../layout/rectangles.js';
+import { type PictureBlocks, picturesAsBlocks } from '../layout/pictures-as-blocks.js';
+import { boundsOf, overlapOf } from '../layout/rectangles.js';
 import { tidyInPlace } from '../layout/tidy-in-place.js';
-import { cornerInGroup, groupBounds } from '../layout/vevavi-group-frames.js';
+import { cornerInGroup, groupBounds, grownFrame } from '../layout/vevavi-group-frames.js';
 import type { VevaviLayoutOptions, VevaviLayoutResult } from '../layout/vevavi-layout.js';
 import { vevaviCard } from '../layout/vevavi-layout-coordinates.js';
 import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
@@ -53,16 +53,29 @@ export class VevaviQuickAlignService {
     const named = options.scope === 'nodes' ? layout.selectedNodeIds.join() : '';
     const tidied = this.#tidied.get(vevaviId);
     if (tidied?.revision === state.documentRevision && tidied.named === named) return alignment;
-    const moves = neededMoves(state.nodes, positions);
-    if (moves.length === 0) return alignment;
+    if (neededMoves(state.nodes, positions).length === 0 && !this.#isOutside(vevaviId, state, positions))
+      return alignment;
     const { movedNodeIds, revision } = geometryMutations.move({
       sessionOrVevaviId: vevaviId,
-      positions: moves,
+      positions,
       reason: named ? copy('vevavi.reason.alignNodes', { count }) : copy('vevavi.reason.quickAlign'),
       isInOrder: true,
     });
     this.#tidied.set(vevaviId, { revision, named });
     return { ...alignment, movedNodeIds };
+  }
+
+  /** Whether a card reaches over the edge of its group, whose frame has to grow. */
+  #isOutside(vevaviId: string, { nodes }: ActiveVevavi, positions: readonly VevaviNodeMove[]): boolean {
+    const aligned = new Set(positions.map(({ nodeId }) => nodeId));
+    const cards = nodes.filter(({ id, kind, groupId }) => aligned.has(id) && kind !== 'group' && groupId);
+    const sizes = this.#deps.measurements.sizesFor(vevaviId, cards);
+    const groups = nodes.filter(({ kind, data }) => kind === 'group' && !data.collapsed);
+    const frames = new Map(groups.map((group) => [group.id, frameOf(group)]));
+    return cards.some((node) => {
+      const [card, frame] = [vevaviCard(node, sizes), frames.get(node.groupId!)];
+      return frame !== undefined && overlapOf(card, frame) < card.width * card.height;
+    });
   }
 
   /** The places of all that is aligned, and how many nodes people see in it: a group counts as one. */
@@ -81,7 +94,8 @@ export class VevaviQuickAlignService {
       measuredSizes: drawnSizes,
     });
     const measuredSizes = measurements.sizesFor(vevaviId, pictures.nodes);
-    const blocks = groupsAsBlocks(pictures.nodes, pictures.edges);
+    const inside = groupsInside(pictures, marked, { blocks: measuredSizes, cards: drawnSizes });
+    const blocks = groupsAsBlocks(inside.nodes, pictures.edges);
     // Groups without members are no blocks.
     const laidOut = blocks.nodes.filter(({ kind }) => kind !== 'group');
     const groupIds = new Set(nodes.filter(({ kind }) => kind === 'group').map(({ id }) => id));
@@ -107,7 +121,7 @@ export class VevaviQuickAlignService {
     const withParts = (id: string) => [id, ...(pictures.membersOf.get(id) ?? [])];
     return {
       ...layout,
-      positions: pictures.withParts([...aligned, ...membersInGroups(pictures.nodes, aligned, measuredSizes)]),
+      positions: [...pictures.withParts(aligned), ...inside.positionsIn(aligned)],
       selectedNodeIds: layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id).flatMap(withParts),
       count: layout.selectedNodeIds.flatMap(withParts).length,
     };
@@ -140,36 +154,40 @@ function roomAmong(group: VevaviNode, members: readonly VevaviNode[]): Point {
   };
 }
 
-/** The members of all open groups, tidied inside, where these groups are to stand. */
-function membersInGroups(
-  nodes: readonly VevaviNode[],
-  places: readonly VevaviNodeMove[],
-  measuredSizes: VevaviNodeSizes,
-): VevaviNodeMove[] {
-  const groups = nodes.filter(({ kind, data }) => kind === 'group' && !data.collapsed);
-  return nodesAt(places, groups).flatMap(({ id, position }, at) => {
-    const group = groups[at]!;
-    const inside = nodes.filter(({ groupId }) => groupId === id);
-    return membersInPlace(group, inside, measuredSizes).map(({ nodeId, x, y }) => ({
-      nodeId,
-      x: x + position.x - group.position.x,
-      y: y + position.y - group.position.y,
-    }));
+/** All open groups, tidied inside, with frames that have grown where this needs more room. */
+function groupsInside(
+  pictures: PictureBlocks,
+  cards: readonly VevaviNode[],
+  sizes: Record<'blocks' | 'cards', VevaviNodeSizes>,
+) {
+  const placesIn = new Map<string, VevaviNodeMove[]>();
+  const nodes = pictures.nodes.map((group): VevaviNode => {
+    if (group.kind !== 'group' || group.data.collapsed) return group;
+    const members = pictures.nodes.filter(({ groupId }) => groupId === group.id);
+    if (members.length === 0) return group;
+    const room = roomAmong(group, members);
+    const tidy = tidyInPlace({ nodes: members, edges: [], measuredSizes: sizes.blocks }, { room });
+    const places = pictures.withParts(tidy.positions);
+    const placed = nodesAt(
+      places,
+      cards.filter(({ groupId }) => groupId === group.id),
+    );
+    const frame = frameOf(group);
+    const { width, height } = grownFrame(frame, boundsOf(placed.map((node) => vevaviCard(node, sizes.cards))));
+    placesIn.set(
+      group.id,
+      places.map(({ nodeId, x, y }) => ({ nodeId, x: x - frame.x, y: y - frame.y })),
+    );
+    return { ...group, data: { ...group.data, width, height } };
   });
-}
-
-/** The places of all members, if they have room in the frame: it only grows for those who put the group itself in order. */
-function membersInPlace(
-  group: VevaviNode,
-  members: readonly VevaviNode[],
-  measuredSizes: VevaviNodeSizes,
-): VevaviNodeMove[] {
-  const cardsAt = (places: ReadonlyMap<string, Point>) =>
-    members.map((node) => ({ ...vevaviCard(node, measuredSizes), ...places.get(node.id) }));
-  const { positions } = tidyInPlace({ nodes: members, edges: [], measuredSizes });
-  const room = boundsOf([frameOf(group), ...cardsAt(new Map())]);
-  const placed = boundsOf([room, ...cardsAt(new Map(positions.map(({ nodeId, x, y }) => [nodeId, { x, y }])))]);
-  return placed.width === room.width && placed.height === room.height ? positions : [];
+  return {
+    nodes,
+    /** Where the members go when their groups stand here. */
+    positionsIn: (groups: readonly VevaviNodeMove[]): VevaviNodeMove[] =>
+      groups.flatMap((group) =>
+        (placesIn.get(group.nodeId) ?? []).map(({ nodeId, x, y }) => ({ nodeId, x: x + group.x, y: y + group.y })),
+      ),
+  };
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import {
   COLLAPSED_VEVAVI_GROUP_SIZE,
@@ -81,29 +81,43 @@ function frameAround(
   preserved: VevaviDocumentNode | undefined,
   beside: readonly Rectangle[],
 ): Rectangle {
-  const far = { x: cards.x + cards.width, y: cards.y + cards.height };
   const paddingIn = (padding: number, side: Partial<Rectangle>) =>
     beside.some((card) => overlapOf(card, { ...cards, ...side }) > 0) ? leastPadding : padding;
-  let left = wholeCoordinate(cards.x - paddingIn(groupPaddingX, { x: cards.x - groupPaddingX, width: groupPaddingX }));
-  let top = wholeCoordinate(cards.y - groupHeaderHeight);
-  let right = far.x + paddingIn(groupPaddingX, { x: far.x, width: groupPaddingX });
-  let bottom = far.y + paddingIn(groupPaddingBottom, { y: far.y, height: groupPaddingBottom });
-  if (preserved) {
-    const { x, y, data } = preserved;
-    const [farX, farY] = [x + (chosenLength(data.width) ?? 0), y + (chosenLength(data.height) ?? 0)];
-    left = cards.x < x ? wholeCoordinate(cards.x - leastPadding) : x;
-    top = cards.y < y ? top : y;
-    right = far.x > farX ? far.x + leastPadding : farX;
-    bottom = far.y > farY ? far.y + leastPadding : farY;
-  }
+  const [right, bottom] = [cards.x + cards.width, cards.y + cards.height];
+  const frame = preserved
+    ? grownFrame({ ...preserved, ...frameSize(preserved) }, cards)
+    : withEdges({
+        left: wholeCoordinate(cards.x - paddingIn(groupPaddingX, { x: cards.x - groupPaddingX, width: groupPaddingX })),
+        top: wholeCoordinate(cards.y - groupHeaderHeight),
+        right: right + paddingIn(groupPaddingX, { x: right, width: groupPaddingX }),
+        bottom: bottom + paddingIn(groupPaddingBottom, { y: bottom, height: groupPaddingBottom }),
+      });
   const { minWidth, minHeight } = VEVAVI_GROUP_RESIZE_BOUNDS;
-  return {
-    x: left,
-    y: top,
-    width: Math.max(minWidth, wholeCoordinate(right - left)),
-    height: Math.max(minHeight, wholeCoordinate(bottom - top)),
-  };
+  return { ...frame, width: Math.max(minWidth, frame.width), height: Math.max(minHeight, frame.height) };
 }
+
+const frameSize = ({ data }: VevaviDocumentNode): Size => ({
+  width: chosenLength(data.width) ?? 0,
+  height: chosenLength(data.height) ?? 0,
+});
+
+/** The frame as it is, but for where the cards stick out of it. */
+export function grownFrame({ x, y, width, height }: Rectangle, cards: Rectangle): Rectangle {
+  const [right, bottom] = [cards.x + cards.width, cards.y + cards.height];
+  return withEdges({
+    left: cards.x < x ? wholeCoordinate(cards.x - leastPadding) : x,
+    top: cards.y < y ? wholeCoordinate(cards.y - groupHeaderHeight) : y,
+    right: right > x + width ? right + leastPadding : x + width,
+    bottom: bottom > y + height ? bottom + leastPadding : y + height,
+  });
+}
+
+const withEdges = ({ left, top, right, bottom }: Record<'left' | 'top' | 'right' | 'bottom', number>): Rectangle => ({
+  x: left,
+  y: top,
+  width: wholeCoordinate(right - left),
+  height: wholeCoordinate(bottom - top),
+});
 
 function cardOf(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rectangle {
   return { x: node.x, y: node.y, ...resolveVevaviNodeSize(node, measuredSizes) };
