@@ -30,26 +30,30 @@ const allOrders = [grid, rows, columns, mosaic];
 
 /**
  * Straightens the lines that cards form already, and makes gaps that nearly agree even. Of the orders in which they may have
- * been laid it takes the one in which most cards stay. Where they show none, it makes a grid if
- * they roughly form one, and else rows, unless columns are much straighter.
+ * been laid it takes the one in which most cards stay, or a straighter one in which nearly as many do. Where they show none,
+ * it makes a grid if they roughly form one, and else rows, unless columns are much straighter.
  */
 export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards, orders = allOrders): LinedCard[] {
   const found: { placed: LinedCard[]; moved: number; crookedness: number }[] = [];
   for (const order of orders) {
     const placed = inOrder(cards, order, closeness);
     const moved = placed.filter(({ x, y }, at) => x !== cards[at]!.x || y !== cards[at]!.y).length;
-    if (moved === 0) return placed;
     const across = (['x', 'y'] as const).filter((axis) => order[axis] === 'all');
     found.push({ placed, moved, crookedness: sumOf(across.map((axis) => crookednessOf(cards, placed, axis))) });
+    if (moved === 0) break;
   }
-  const [calmest] = found.toSorted((one, other) => one.moved - other.moved);
-  if (2 * calmest!.moved < cards.length) return calmest!.placed;
+  const fewest = Math.min(...found.map(({ moved }) => moved));
+  const fewMore = fewest + cards.length * smallPart;
+  if (fewest === 0 || 2 * fewest < cards.length) return found.find(({ moved }) => moved <= fewMore)!.placed;
   const [inGrid, inRows, inColumns] = found;
   if (inGrid!.crookedness <= mostCrooked * cards.length && !hasHoles(inGrid!.placed, inRows!.placed))
     return inGrid!.placed;
   const areColumns = inColumns && inColumns.crookedness < 0.4 * inRows!.crookedness;
   return (areColumns ? inColumns : inRows!).placed;
 }
+
+/** How many cards more may go for straighter lines, as a part of all: on a neat canvas, the few that stand askew. */
+const smallPart = 0.1;
 
 /** How far cards of a grid lie from its lines, on average. */
 const mostCrooked = 16;

@@ -349,6 +349,43 @@ it('makes level rows of two columns that were laid by hand, with notes beside th
   expect(tops.slice(0, 3)).toEqual(tops.slice(3, 6));
 });
 
+it.each<{ name: string; groups: Card[]; loose?: Card[]; expected: Record<string, [number, number]> }>([
+  {
+    name: 'brings new groups into the column of those above them',
+    groups: [
+      ['shop', 20, 20, 855, 252],
+      ['corner', 20, 300, 855, 252],
+      ['goods', 27, 580, 896, 525],
+      ['week', 27, 1135, 834, 480],
+    ],
+    expected: { goods: [20, 580], week: [20, 1135] },
+  },
+  {
+    name: 'makes a row of groups that stand like stairs, with a loose card among them',
+    groups: [
+      ['shop', 0, 0, 900, 260],
+      ['talk', 1_000, 0, 430, 260],
+      ['film', 1_530, 0, 1_100, 600],
+      ['corner', 0, 300, 900, 260],
+      ['poster', 1_000, 300, 430, 260],
+      ['goods', 0, 640, 900, 500],
+      ['bookmarks', 1_000, 640, 668, 346],
+      ['shots', 1_768, 640, 813, 275],
+      ['week', 0, 1_180, 834, 780],
+      ['evening', 1_000, 1_400, 864, 288],
+      ['drinks', 1_964, 1_415, 488, 475],
+    ],
+    loose: [['shelf', 1_300, 1_060, 120, 150]],
+    expected: { drinks: [1_964, 1_400] },
+  },
+])('$name', ({ groups, loose = [], expected }) => {
+  const nodes = nodesOf([...groups, ...loose]);
+  const { positions } = tidyInPlace({ nodes, edges: [] }, { groupIds: new Set(groups.map(([id]) => id)) });
+  const places = new Map<string, [number, number]>(positions.map(({ nodeId, x, y }) => [nodeId, [x, y]]));
+  const moved = groups.filter(([id, x, y]) => places.get(id)!.join() !== [x, y].join());
+  expect(Object.fromEntries(moved.map(([id]) => [id, places.get(id)]))).toEqual(expected);
+});
+
 it('keeps the even gaps of a column of groups beside which others begin higher', () => {
   const nodes = nodesOf([
     ['jumpers', -19, 32, 719, 292],

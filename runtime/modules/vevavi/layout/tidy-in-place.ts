@@ -3,7 +3,15 @@ import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { closeParts, partsApart } from './close-parts.js';
-import { amongParts, amongSelected, inEvenLines, inRows, inSingleLine, mayBeInRows } from './even-lines.js';
+import {
+  amongParts,
+  amongSelected,
+  inEvenLines,
+  inRows,
+  inSingleLine,
+  type LinedCard,
+  mayBeInRows,
+} from './even-lines.js';
 import { withNewcomersApart } from './newcomers-apart.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
@@ -139,8 +147,12 @@ const placesOf = (cards: readonly VevaviCard[]) => cards.map(({ x, y }) => `${x}
 const isOnePart = (cards: readonly VevaviCard[]) =>
   closeParts(cards, { areSelected: true }).filter((part) => part.length > 1).length < 2;
 
-/** Tidies what stands together first, and then the parts among one another. */
-function partsInPlace(cards: readonly VevaviCard[]): VevaviCard[] {
+/**
+ * Tidies what stands together first, and then the parts among one another. Where there are groups, people have made the parts
+ * themselves, and all stand in the same rows and columns.
+ */
+function partsInPlace(cards: readonly LinedCard[]): VevaviCard[] {
+  if (cards.some(({ isGroup }) => isGroup)) return inEvenLines(cards);
   const close = closeParts(cards).map((part) => inEvenLines(part));
   // Those that reach into one another share their lines.
   const parts = partsApart(close).map((part) => (close.includes(part) ? part : inEvenLines(part)));
