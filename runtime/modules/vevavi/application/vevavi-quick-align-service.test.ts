@@ -354,7 +354,7 @@ it.each([
     addCard('new', x, y, { ...photo, groupId });
     const places = ids.map(placeOf);
     const press = () => align(isAll ? {} : { scope: 'nodes', nodeIds: [groupId] });
-    press();
+    expect(press().movedNodeIds).not.toEqual([]);
     expect(ids.map(placeOf)).toEqual(places);
     const [[left = 0, top = 0, width = 0, height = 0], [newX = 0, newY = 0]] = [frameOf(groupId), placeOf('new')];
     expect(newX).toBeGreaterThanOrEqual(left);

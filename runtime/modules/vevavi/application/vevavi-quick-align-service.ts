@@ -1,4 +1,4 @@
-import type { Point } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { ActiveVevavi, VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
@@ -53,8 +53,9 @@ export class VevaviQuickAlignService {
     const named = options.scope === 'nodes' ? layout.selectedNodeIds.join() : '';
     const tidied = this.#tidied.get(vevaviId);
     if (tidied?.revision === state.documentRevision && tidied.named === named) return alignment;
-    if (neededMoves(state.nodes, positions).length === 0 && !this.#isOutside(vevaviId, state, positions))
-      return alignment;
+    const isInPlace = neededMoves(state.nodes, positions).length === 0;
+    const growing = isInPlace ? this.#groupsLeft(vevaviId, state, positions) : [];
+    if (isInPlace && growing.length === 0) return alignment;
     const { movedNodeIds, revision } = geometryMutations.move({
       sessionOrVevaviId: vevaviId,
       positions,
@@ -62,20 +63,21 @@ export class VevaviQuickAlignService {
       isInOrder: true,
     });
     this.#tidied.set(vevaviId, { revision, named });
-    return { ...alignment, movedNodeIds };
+    return { ...alignment, movedNodeIds: [...movedNodeIds, ...growing] };
   }
 
-  /** Whether a card reaches over the edge of its group, whose frame has to grow. */
-  #isOutside(vevaviId: string, { nodes }: ActiveVevavi, positions: readonly VevaviNodeMove[]): boolean {
+  /** The open groups over whose edges one of the aligned cards reaches, so that their frames have to grow. */
+  #groupsLeft(vevaviId: string, { nodes }: ActiveVevavi, positions: readonly VevaviNodeMove[]): string[] {
     const aligned = new Set(positions.map(({ nodeId }) => nodeId));
-    const cards = nodes.filter(({ id, kind, groupId }) => aligned.has(id) && kind !== 'group' && groupId);
+    const cards = nodes.filter(({ id, kind }) => aligned.has(id) && kind !== 'group');
     const sizes = this.#deps.measurements.sizesFor(vevaviId, cards);
-    const groups = nodes.filter(({ kind, data }) => kind === 'group' && !data.collapsed);
-    const frames = new Map(groups.map((group) => [group.id, frameOf(group)]));
-    return cards.some((node) => {
-      const [card, frame] = [vevaviCard(node, sizes), frames.get(node.groupId!)];
-      return frame !== undefined && overlapOf(card, frame) < card.width * card.height;
-    });
+    const isLeaving = (card: Rectangle, frame: Rectangle) => overlapOf(card, frame) < card.width * card.height;
+    return nodes
+      .filter(({ kind, data }) => kind === 'group' && !data.collapsed)
+      .filter((group) =>
+        cards.some((node) => node.groupId === group.id && isLeaving(vevaviCard(node, sizes), frameOf(group))),
+      )
+      .map(({ id }) => id);
   }
 
   /** The places of all that is aligned, and how many nodes people see in it: a group counts as one. */
