@@ -1,7 +1,7 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { areEven, roomForNames } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, overlapOf } from './rectangles.js';
+import { boundsOf, commonOf } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
@@ -10,7 +10,7 @@ type InLine = (cards: readonly VevaviCard[]) => readonly VevaviCard[];
 
 /**
  * Puts cards in line, also those that were laid on others that stand exactly in rows and columns. One gets a place in their
- * row, if none has to leave its line for it. Otherwise, and where there are several, the others stay, and these get the
+ * row, if none has to leave its line for it and no other row has to move. Otherwise, and where there are several, the others stay, and these get the
  * nearest free places beside and below them.
  */
 export function withNewcomersApart(cards: readonly VevaviCard[], inLine: InLine): readonly VevaviCard[] {
@@ -25,14 +25,31 @@ export function withNewcomersApart(cards: readonly VevaviCard[], inLine: InLine)
     ).flatMap((ids) => ids.map((id) => [id, ids.length] as const)),
   );
   const isLaidOn = (card: VevaviCard, other: VevaviCard) =>
-    company.get(card.nodeId)! < company.get(other.nodeId)! && overlapOf(card, other) > 0;
+    company.get(card.nodeId)! < company.get(other.nodeId)! && isWellOver(card, other);
   const newcomers = cards.filter((card) => cards.some((other) => isLaidOn(card, other)));
-  if (newcomers.length === 0 || (newcomers.length === 1 && broken === 0)) return placed;
+  if (newcomers.length === 0) return placed;
   const apart = [...inLine(cards.filter((card) => !newcomers.includes(card)))];
+  if (newcomers.length === 1 && broken === 0 && isOneLineMoved(newcomers[0]!, placed, apart)) return placed;
   for (const card of newcomers) apart.push({ ...card, ...nearestInLine(card, apart) });
   const places = new Map(apart.map((card) => [card.nodeId, card]));
   const even = inLine(cards.map(({ nodeId }) => places.get(nodeId)!));
   return brokenOf(lines, even) <= broken ? even : placed;
+}
+
+/** Whether only cards in the row of the newcomer make room for it, or only those in its column. */
+function isOneLineMoved(newcomer: VevaviCard, placed: readonly VevaviCard[], without: readonly VevaviCard[]): boolean {
+  const places = new Map(placed.map((card) => [card.nodeId, card]));
+  const place = places.get(newcomer.nodeId)!;
+  const moved = without.map((card) => [card, places.get(card.nodeId)!] as const);
+  return (['x', 'y'] as const).some((axis) =>
+    moved.every(([{ x, y }, card]) => (x === card.x && y === card.y) || areEven(card[axis], place[axis])),
+  );
+}
+
+/** One that reaches over another by less only has to go aside. */
+function isWellOver(one: Rectangle, other: Rectangle): boolean {
+  const { width, height } = commonOf(one, other);
+  return Math.min(width, height) > placementGap;
 }
 
 interface ExactLine {

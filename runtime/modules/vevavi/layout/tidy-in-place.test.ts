@@ -326,6 +326,14 @@ it('leaves cards in their exact rows and columns when one was laid on them, and 
     ['d', 101, -8, 165, 110],
   ];
   expect(Object.keys(moves(pile, 'nodes'))).toEqual(['c', 'd']);
+  // In the row there would be no room without moving the cards above as well.
+  const programme = [0, 1, 2].flatMap((at): Card[] => [
+    [`left${at}`, 65, at * 150, 165, 110],
+    [`monday${at}`, 242, at * 150, 190, 64],
+    [`right${at}`, 473, at * 150, 165, 110],
+    [`friday${at}`, 651, at * 150, 142, 64],
+  ]);
+  expect(moves([...programme, ['new', 459, 351, 165, 110]], 'nodes')).toEqual({ new: [473, 450] });
 });
 
 it('makes level rows of two columns that were laid by hand, with notes beside the photos', () => {
