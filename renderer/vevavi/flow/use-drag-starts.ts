@@ -36,7 +36,7 @@ export function useDragStarts(): void {
         if (isForOthers) event.stopPropagation();
         pressed = button === 0 && !isForOthers && isHoldOfCards(target) ? { target, x, y } : undefined;
         // Whoever moves the view still moves the selected card by key: it keeps the focus.
-        const movesView = button === 1 ? target.closest('.vevavi-flow') : target.matches('.selects-on-drag .draggable');
+        const movesView = button === 1 ? target.closest('.vevavi-flow') : target.matches('.is-held .draggable');
         if (movesView) event.preventDefault();
       },
       mousemove(event: MouseEvent) {

@@ -1,6 +1,6 @@
 import '@xyflow/react/dist/base.css';
 import './flow.css';
-import { type NodeChangeset, ReactFlow, SelectionMode } from '@xyflow/react';
+import { type NodeChangeset, ReactFlow, SelectionMode, useKeyPress } from '@xyflow/react';
 import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -50,6 +50,8 @@ export function VevaviFlowView({
   usePinchZoom(view);
   useDragStarts();
   useDragEnds();
+  // Heard where the graph view hears it.
+  const isSpaceHeld = useKeyPress('Space', { target: window });
   const { nodes, relocations, applyChanges } = useViewNodes(projectedNodes, vevaviNodes);
   const isGliding = useIsGliding(relocations);
   const isLarge = isLargeVevavi(vevaviNodes);
@@ -114,7 +116,7 @@ export function VevaviFlowView({
       {...zoomMarks}
       {...flow}
       {...handlers}
-      className={`vevavi-flow ${isGliding ? 'is-gliding' : ''} ${flow.selectionOnDrag ? 'selects-on-drag' : ''}`}
+      className={`vevavi-flow ${isGliding ? 'is-gliding' : ''} ${flow.selectionOnDrag ? 'selects-on-drag' : ''} ${isSpaceHeld ? 'is-held' : ''}`}
       nodes={drawnCards ? withPaintedCards(nodes, drawnCards, pointedNodeId) : nodes}
       edges={drawnCards ? withPaintedEdges(edges) : edges}
       edgeTypes={edgeTypes}

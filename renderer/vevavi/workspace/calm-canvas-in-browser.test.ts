@@ -198,19 +198,20 @@ test('fingers that double their distance on a touchpad double the zoom', async (
   await page.close();
 });
 
-test.each(['card', 'tool', 'Split', 'Resize', 'message'])(
+test.each(['card', 'hand', 'tool', 'Split', 'Resize', 'message'])(
   'the held space bar moves the view, also after a press on %s',
   async (pressed) => {
     const page = await openWhole('vevavi');
     const card = page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first();
     await card.click();
     const tools = page.getByRole('button', { name: 'More image tools' });
-    if (pressed !== 'card' && pressed !== 'message') await tools.click();
+    if (pressed === 'hand') await page.keyboard.press('v');
+    if (['tool', 'Split', 'Resize'].includes(pressed)) await tools.click();
     if (pressed === 'tool') await page.keyboard.press('Escape');
     const field = page.locator('.tool-bar__fields :is(input, select)').first();
     const message = page.locator('.composer__editor');
     if (pressed === 'message') await message.click();
-    const focused = { card, tool: tools, message }[pressed] ?? field;
+    const focused = { card, hand: card, tool: tools, message }[pressed] ?? field;
     if (focused === field) {
       await page.getByRole('menuitem', { name: pressed }).click();
       // It has the focus by itself.
