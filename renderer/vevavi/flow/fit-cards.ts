@@ -6,6 +6,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { onCanvas, onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { isTuckedAway } from './far/far-view.js';
+import { nodeElement } from './stage-elements.js';
 
 interface FitView {
   minZoom: number;
@@ -220,4 +221,11 @@ export function cardsInView(flow: FlowControl, stage: HTMLElement, nodeIds: read
     if (!card || bars.some((bar) => overlaps(card, bar))) return false;
     return card.x >= 0 && card.y >= 0 && card.x + card.width <= width && card.y + card.height <= height;
   });
+}
+
+/** Arrow keys move the selected cards only from one that has the focus. */
+export function focusSelection({ view, flow, stage }: VevaviContext): void {
+  const { selectedNodeIds: nodeIds } = view.getState();
+  const [first = nodeIds[0]] = flow && stage.current ? cardsInView(flow, stage.current, nodeIds) : [];
+  if (first) nodeElement(first)?.focus({ preventScroll: true });
 }

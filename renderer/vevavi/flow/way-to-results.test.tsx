@@ -64,6 +64,7 @@ test.each([
   await page.user.press(showOnCanvas);
   await rest(400);
   expect(page.selected()).toEqual(['idea']);
+  expect(document.activeElement?.getAttribute('data-id')).toBe('idea');
   expect(page.view()).not.toBe(before);
   expect(page.text()).not.toContain(showOnCanvas);
 });

@@ -3,7 +3,7 @@ import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import { conversationRuns } from '../../agent/references/run-classification.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { cardsInView, goAfter, showCards } from './fit-cards.js';
+import { cardsInView, focusSelection, goAfter, showCards } from './fit-cards.js';
 
 /** The view goes to the cards within this time, if the user has left it to the agent. */
 const followedMs = 600;
@@ -18,7 +18,8 @@ export function useWayToResults(context: VevaviContext): void {
     const show = () => {
       view.update({ unseenResults: undefined });
       view.selectNodes(nodeIds, 'agent');
-      void goAfter(context, () => showCards(context, nodeIds));
+      // The next key is for what is shown.
+      void goAfter(context, () => showCards(context, nodeIds)).then(() => focusSelection(context));
     };
     const timer = setTimeout(() => {
       if (!isAnyInView(context, nodeIds)) view.update({ unseenResults: { nodeIds, show } });

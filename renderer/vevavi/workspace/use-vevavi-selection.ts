@@ -4,11 +4,11 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import type { DrawnEdge, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { focusSelection } from '../flow/fit-cards.js';
 import { keepList } from '../flow/keep-list.js';
 import { effectiveSelection, selectionKey } from '../rules/effective-selection.js';
 import { groupSize } from '../rules/group-assignment.js';
 import { isInside } from '../rules/rectangles.js';
-import { focusSelection } from './vevavi-edits.js';
 
 /** What is selected, and which menu opens for it. */
 export function useVevaviSelection(context: VevaviContext, openNode: (node: VevaviNode, plays?: boolean) => void) {

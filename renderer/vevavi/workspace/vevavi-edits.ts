@@ -21,6 +21,7 @@ import {
   boundsInSight,
   cardsInView,
   earlierView,
+  focusSelection,
   goAfter,
   isSomethingInView,
   notePursuit,
@@ -210,13 +211,6 @@ export async function quickAlign(context: VevaviContext): Promise<void> {
 export function selectAll(context: VevaviContext): void {
   context.view.selectNodes(context.conversation?.nodes.map(({ id }) => id) ?? []);
   focusSelection(context);
-}
-
-/** Arrow keys move the selected cards only from one that has the focus. */
-export function focusSelection({ view, flow, stage }: VevaviContext): void {
-  const { selectedNodeIds: nodeIds } = view.getState();
-  const [first = nodeIds[0]] = flow && stage.current ? cardsInView(flow, stage.current, nodeIds) : [];
-  if (first) nodeElement(first)?.focus({ preventScroll: true });
 }
 
 export async function copyNodes({ conversation, invoke }: VevaviContext, nodeIds: string[]): Promise<void> {
