@@ -138,6 +138,18 @@ test('the tools of a card leave the middle of one that comes below them', () => 
   expect(placeBars({ ...scene, others }, sizes, { stood: next, since: 'still' })).toEqual(next);
 });
 
+test('the line of a card that grows in its place leaves the card free', () => {
+  const sizes = { prompt: line.bar };
+  const grown = at(100, 300, 700, 300);
+  const stood = placeBars(
+    { card: at(400, 300), stage, others: [at(300, 500, 400, 240), at(300, 64, 400, 200)] },
+    sizes,
+    afresh,
+  );
+  expect(overlaps(grown, stood.prompt!)).toBe(true);
+  expect(overlaps(grown, placeBars({ card: grown, stage }, sizes, { stood, since: 'still' }).prompt!)).toBe(false);
+});
+
 test('the bars of a card stay while others come beside it, and a prompt opens where it is pressed', () => {
   const sizes = { prompt: { width: 240, height: 40 }, tools: { width: 280, height: 40 } };
   const open = { ...sizes, prompt: { width: 432, height: 144 } };

@@ -100,7 +100,9 @@ export function placeBars(
 
 function canStay(place: Rectangle & { at: Standing }, wish: BarPlace, since: 'still' | 'moved'): boolean {
   const { bar, tools, others = [] } = wish;
-  if (since === 'still') return !(tools && overlaps(place, tools)) && !(isLine(bar) && hidesMiddle(place, wish));
+  if (since === 'still') {
+    return isLine(bar) ? !isOverOwn(place, wish) && !hidesMiddle(place, wish) : !(tools && overlaps(place, tools));
+  }
   const hidesOther = others.some((other) => overlaps(other, place, -rimOnTheWay));
   return isLine(bar) && isInView(wish) && !hidesOther && !isOverOwn(place, wish);
 }
