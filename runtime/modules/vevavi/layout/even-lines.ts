@@ -206,8 +206,10 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
   for (const [at, line] of lines.entries()) {
     const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
     const usual = isClose(at) ? usualClose! : usualWide;
-    const isApart =
-      gap >= 0 && !areEven(gap, usual) && !isGapNear(gap, usual, Math.min(...line.map((card) => card[length])));
+    // Groups have been laid apart as somebody wanted them.
+    const isLeft = gap >= placementGap && line.every(({ isGroup }) => isGroup);
+    const isNear = !isLeft && isGapNear(gap, usual, Math.min(...line.map((card) => card[length])));
+    const isApart = gap >= 0 && !areEven(gap, usual) && !isNear;
     // Groups that reach over one another go apart no farther than they must.
     const wanted = gap < 0 && line.some(({ isGroup }) => isGroup) ? Math.min(usual, placementGap) : usual;
     const even = end + (gap >= 0 && areEven(gap, usual) ? gap : wanted);

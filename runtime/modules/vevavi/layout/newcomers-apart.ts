@@ -10,11 +10,22 @@ type InLine = (cards: readonly VevaviCard[]) => readonly VevaviCard[];
 
 /**
  * Puts cards in line, also those that were laid on others that stand exactly in rows and columns. One gets a place in their
- * row, if none has to leave its line for it and no other row has to move. Otherwise, and where there are several, the others stay, and these get the
- * nearest free places beside and below them.
+ * row, if none has to leave its line for it and no other row has to move. Otherwise, and where there are several, the others
+ * stay, and these get the nearest free places beside and below them. Unless they are selected, none goes farther for it than
+ * it is large.
  */
-export function withNewcomersApart(cards: readonly VevaviCard[], inLine: InLine): readonly VevaviCard[] {
+export function withNewcomersApart(
+  cards: readonly VevaviCard[],
+  inLine: InLine,
+  { areSelected = false } = {},
+): readonly VevaviCard[] {
   const placed = inLine(cards);
+  const grid = new RectangleGrid(cards);
+  const piled = cards.map((card) => {
+    const others = grid.numbersAt(card).map((number) => cards[number]!);
+    return { card, others: others.filter((other) => other !== card && isWellOver(card, other)) };
+  });
+  if (piled.every(({ others }) => others.length === 0)) return placed;
   const lines = exactLines(cards);
   const broken = brokenOf(lines, placed);
   const links = lines.map(({ ids: [source, target] }) => ({ source, target }));
@@ -24,13 +35,19 @@ export function withNewcomersApart(cards: readonly VevaviCard[], inLine: InLine)
       links,
     ).flatMap((ids) => ids.map((id) => [id, ids.length] as const)),
   );
-  const isLaidOn = (card: VevaviCard, other: VevaviCard) =>
-    company.get(card.nodeId)! < company.get(other.nodeId)! && isWellOver(card, other);
-  const newcomers = cards.filter((card) => cards.some((other) => isLaidOn(card, other)));
+  const companyOf = ({ nodeId }: VevaviCard) => company.get(nodeId)!;
+  const newcomers = piled.flatMap(({ card, others }) =>
+    others.some((other) => companyOf(card) < companyOf(other)) ? card : [],
+  );
   if (newcomers.length === 0) return placed;
   const apart = [...inLine(cards.filter((card) => !newcomers.includes(card)))];
   if (newcomers.length === 1 && broken === 0 && isOneLineMoved(newcomers[0]!, placed, apart)) return placed;
-  for (const card of newcomers) apart.push({ ...card, ...nearestInLine(card, apart) });
+  for (const card of newcomers) {
+    const place = nearestInLine(card, apart);
+    const way = Math.hypot(place.x - card.x, place.y - card.y);
+    if (!areSelected && way > Math.min(card.width, card.height)) return placed;
+    apart.push({ ...card, ...place });
+  }
   const places = new Map(apart.map((card) => [card.nodeId, card]));
   const even = inLine(cards.map(({ nodeId }) => places.get(nodeId)!));
   return brokenOf(lines, even) <= broken ? even : placed;

@@ -386,6 +386,20 @@ it.each<{ name: string; groups: Card[]; loose?: Card[]; expected: Record<string,
     loose: [['shelf', 1_300, 1_060, 120, 150]],
     expected: { drinks: [1_964, 1_400] },
   },
+  {
+    name: 'puts a group into the hole above it that was laid over one of a row',
+    groups: [
+      ['corner', 27, 384, 921, 267],
+      ['goods', 27, 744, 896, 525],
+      ['talk', 1_057, 24, 430, 328],
+      ['poster', 1_057, 547, 430, 328],
+      ['film', 1_520, 24, 1_148, 636],
+      ['bookmarks', 1_057, 744, 668, 346],
+      ['shots', 1_758, 744, 813, 275],
+      ['shop', 27, 24, 997, 267],
+    ],
+    expected: { poster: [1_057, 384] },
+  },
 ])('$name', ({ groups, loose = [], expected }) => {
   const nodes = nodesOf([...groups, ...loose]);
   const { positions } = tidyInPlace({ nodes, edges: [] }, { groupIds: new Set(groups.map(([id]) => id)) });

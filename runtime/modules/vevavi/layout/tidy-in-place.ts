@@ -53,7 +53,7 @@ export function tidyInPlace(
     return areCards && isOnePart(placed) && mayBeInRows(placed) ? tidied(placed, inRows) : partsInPlace(placed);
   };
   const inPlace = (laid: readonly VevaviCard[]) => tidied(pilesApart(laid, input), inLine);
-  const even = isSelected && areCards && doOverlap(cards) ? withNewcomersApart(cards, inPlace) : inPlace(cards);
+  const even = withNewcomersApart(cards, inPlace, { areSelected: isSelected && areCards });
   const placed = room
     ? tidied(
         even.map((card) => ({ ...card, ...notBefore(room, card) })),
@@ -162,11 +162,6 @@ function partsInPlace(cards: readonly LinedCard[]): VevaviCard[] {
     return parts[at]!.map((card) => ({ ...card, x: card.x + dx, y: card.y + dy }));
   });
   return inOrderOf(cards, placed);
-}
-
-function doOverlap(cards: readonly VevaviCard[]): boolean {
-  const grid = new RectangleGrid(cards);
-  return cards.some((card) => grid.numbersAt(card, 2).length > 1);
 }
 
 /** Whether no two stand in one row or column. */
