@@ -35,10 +35,10 @@ export function withNewcomersApart(
       links,
     ).flatMap((ids) => ids.map((id) => [id, ids.length] as const)),
   );
-  const companyOf = ({ nodeId }: VevaviCard) => company.get(nodeId)!;
-  const newcomers = piled.flatMap(({ card, others }) =>
-    others.some((other) => companyOf(card) < companyOf(other)) ? card : [],
-  );
+  const linesOf = ({ nodeId }: VevaviCard) => lines.filter(({ ids }) => ids.includes(nodeId)).length;
+  const isNewer = (card: VevaviCard, other: VevaviCard) =>
+    (company.get(card.nodeId)! - company.get(other.nodeId)! || linesOf(card) - linesOf(other)) < 0;
+  const newcomers = piled.flatMap(({ card, others }) => (others.some((other) => isNewer(card, other)) ? card : []));
   if (newcomers.length === 0) return placed;
   const apart = [...inLine(cards.filter((card) => !newcomers.includes(card)))];
   if (newcomers.length === 1 && broken === 0 && isOneLineMoved(newcomers[0]!, placed, apart)) return placed;
