@@ -4,7 +4,6 @@ import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, commonOf } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
-import { graphComponents } from './vevavi-layout-layers.js';
 
 type InLine = (cards: readonly VevaviCard[]) => readonly VevaviCard[];
 
@@ -28,16 +27,9 @@ export function withNewcomersApart(
   if (piled.every(({ others }) => others.length === 0)) return placed;
   const lines = exactLines(cards);
   const broken = brokenOf(lines, placed);
-  const links = lines.map(({ ids: [source, target] }) => ({ source, target }));
-  const company = new Map(
-    graphComponents(
-      cards.map(({ nodeId }) => nodeId),
-      links,
-    ).flatMap((ids) => ids.map((id) => [id, ids.length] as const)),
-  );
   const linesOf = ({ nodeId }: VevaviCard) => lines.filter(({ ids }) => ids.includes(nodeId)).length;
-  const isNewer = (card: VevaviCard, other: VevaviCard) =>
-    (company.get(card.nodeId)! - company.get(other.nodeId)! || linesOf(card) - linesOf(other)) < 0;
+  // Whatever came last stands in line with fewer others.
+  const isNewer = (card: VevaviCard, other: VevaviCard) => linesOf(card) < linesOf(other);
   const newcomers = piled.flatMap(({ card, others }) => (others.some((other) => isNewer(card, other)) ? card : []));
   if (newcomers.length === 0) return placed;
   const apart = [...inLine(cards.filter((card) => !newcomers.includes(card)))];
