@@ -198,7 +198,7 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
   const hasNames = axes === vertical && lines.some((line, at) => gaps[at]! < Infinity && line.some(hasNameAbove));
   // Lines of text that stand close belong together, as those of a poem do.
   const isClose = (at: number) =>
-    axes === vertical && gaps[at]! >= 0 && gaps[at]! < placementGap && lines[at]!.every(isText);
+    axes === vertical && gaps[at]! >= 0 && gaps[at]! < 2 * placementGap && lines[at]!.every(isText);
   const [close, wide] = [gaps.filter((_, at) => isClose(at)), gaps.filter((_, at) => !isClose(at))];
   const usualClose = usualGap(close);
   const usualWide = usualGap(wide, hasNames ? roomForNames : 0) ?? gapForWant(axes);

@@ -312,6 +312,20 @@ it('makes one row of selected cards that stand like stairs', () => {
   expect(moves(stairs)).toEqual({});
 });
 
+it('makes the gaps of a list even that somebody has written line by line', () => {
+  const lines = nodesOf([
+    ['coffee', 412, 200, 97, 44],
+    ['tea', 417, 263, 84, 44],
+    ['soda', 408, 318, 97, 44],
+    ['cake', 415, 386, 97, 44],
+    ['bread', 420, 442, 97, 44],
+  ]).map((node): VevaviNode => ({ ...node, kind: 'instruction' }));
+  const { positions } = tidyInPlace({ nodes: lines, edges: [] });
+  expect(new Set(positions.map(({ x }) => x)).size).toBe(1);
+  const gaps = positions.slice(1).map(({ y }, at) => y - positions[at]!.y - 44);
+  expect(Math.max(...gaps) - Math.min(...gaps)).toBeLessThanOrEqual(2);
+});
+
 it('leaves cards in their exact rows and columns when one was laid on them, and gives that one a place in line', () => {
   const column: Card[] = [
     ['a', 40, 0],
