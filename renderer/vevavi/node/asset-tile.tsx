@@ -10,7 +10,7 @@ import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { filmHandlers } from '../../app/ui/show-scene.js';
 import { isWithoutFile } from '../rules/node-content.js';
-import { SharperPictures } from './sharper-pictures.js';
+import { mayBeTransparent, SharperPictures } from './sharper-pictures.js';
 import { WrittenText } from './written-text.js';
 
 export interface AssetTileProps {
@@ -107,6 +107,8 @@ function TileContent({
     const onImageLoad = ({ currentTarget }: SyntheticEvent<HTMLImageElement>) => {
       onLoad();
       onRatio(currentTarget.naturalWidth / currentTarget.naturalHeight);
+      // Not by state: hundreds of tiles would be drawn once more.
+      currentTarget.toggleAttribute('data-see-through', mayBeTransparent(item));
     };
     return <img src={src} alt={name} draggable={false} decoding="async" onLoad={onImageLoad} onError={onError} />;
   }

@@ -59,8 +59,8 @@ function outgrownCopies(tile: Element, { width, height }: Size, sharpness: numbe
 /** The sides of cards and copies are rounded. */
 const mostEnlarged = 1.02;
 
-/** Only then the picture below has to go: without a ground, nothing is grey while the browser prepares the larger one. */
-const mayBeTransparent = ({ name }: ArtifactItem): boolean => !/\.jpe?g$/i.test(name);
+/** Only then what lies below a picture has to go: all others stay covered while the browser prepares the larger one. */
+export const mayBeTransparent = ({ name }: ArtifactItem): boolean => !/\.jpe?g$/i.test(name);
 
 function Layer({ item, copy }: { item: ArtifactItem; copy?: PictureCopySide }): ReactNode {
   const element = useRef<HTMLSpanElement>(null);

@@ -323,6 +323,22 @@ test('a group takes a new name also where a line passes over the old one', async
   await page.close();
 });
 
+test('a picture that may be transparent has no ground of its own once it is there', async () => {
+  const page = await browser.openCanvas('vevavi-cards');
+  await shown(page);
+  const grounds = () =>
+    page.locator('.asset-tile:has(> img)').evaluateAll((tiles) =>
+      tiles.map((tile) => ({
+        name: tile.querySelector('img')!.alt,
+        isBare: getComputedStyle(tile).backgroundColor === 'rgba(0, 0, 0, 0)',
+      })),
+    );
+  await expect.poll(async () => (await grounds()).some(({ isBare }) => isBare)).toBe(true);
+  const others = async () => (await grounds()).filter(({ name, isBare }) => isBare === name.endsWith('.jpg'));
+  await expect.poll(others).toEqual([]);
+  await page.close();
+});
+
 test('a rubber band is drawn inside a group with Shift', async () => {
   const page = await browser.openCanvas('vevavi');
   await shown(page);
