@@ -253,7 +253,7 @@ it('leaves lines beside their photos when others were laid over both', () => {
   const shots = [
     ['wall', 95, 110, 165],
     ['shelf', 306, 165, 110],
-    ['wool', 486, 165, 110],
+    ['wool', 462, 165, 110],
   ] as const;
   for (const [id, y, width, height] of shots) {
     addCard(id, 440, y, { width, height });

@@ -15,9 +15,9 @@ const farthest = 640;
 
 /**
  * The cards in parts that people see as such, as the days of a journey: within each, cards stand closer to one another than
- * to what is around it. Those in a row, and selected ones, are expected to stand as close as most do.
+ * to what is around it. Those in a row are expected to stand as close as most do.
  */
-export function closeParts(cards: readonly VevaviCard[], { areSelected = false } = {}): VevaviCard[][] {
+export function closeParts(cards: readonly VevaviCard[]): VevaviCard[][] {
   const grid = new RectangleGrid(cards);
   const neighbours = cards.map((card) => neighboursOf(card, cards, grid));
   const nearest = new Map(
@@ -37,7 +37,7 @@ export function closeParts(cards: readonly VevaviCard[], { areSelected = false }
   const links = neighbours.flatMap((near, at) => {
     const source = ids[at]!;
     const isClose = ({ nodeId, gap }: { nodeId: string; gap: number }) => {
-      const expected = areSelected || areInRow(cards[at]!, byId.get(nodeId)!) ? middle : 0;
+      const expected = areInRow(cards[at]!, byId.get(nodeId)!) ? middle : 0;
       return (
         gap <= newCardGaps.beside || !isClearGap(gap, Math.max(expected, Math.min(usualAt(source), usualAt(nodeId))))
       );
@@ -70,22 +70,4 @@ function neighboursOf(card: VevaviCard, cards: readonly VevaviCard[], grid: Rect
 function gapBetween(one: Rectangle, other: Rectangle): number {
   const { width, height } = boundsOf([one, other]);
   return Math.max(width - one.width - other.width, height - one.height - other.height);
-}
-
-/** Joins parts that reach into one another, so that each stands clear of all others. Those that do are returned as they are. */
-export function partsApart(parts: VevaviCard[][]): VevaviCard[][] {
-  const blocks = parts.map(boundsOf);
-  const grid = new RectangleGrid(blocks);
-  const links = blocks.flatMap((block, at) =>
-    grid.numbersAt(block).map((number) => ({ source: `${at}`, target: `${number}` })),
-  );
-  const joined = graphComponents(
-    parts.map((_, at) => `${at}`),
-    links,
-  );
-  return joined.length === parts.length
-    ? parts
-    : partsApart(
-        joined.map((part) => (part.length > 1 ? part.flatMap((at) => parts[Number(at)]!) : parts[Number(part[0])]!)),
-      );
 }

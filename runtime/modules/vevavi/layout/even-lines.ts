@@ -42,10 +42,12 @@ export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards,
     found.push({ placed, moved, crookedness: sumOf(across.map((axis) => crookednessOf(cards, placed, axis))) });
     if (moved === 0) break;
   }
+  const [inGrid, inRows, inColumns] = found;
+  if (inGrid!.crookedness <= hardlyCrooked * cards.length && !hasHoles(inGrid!.placed, (inRows ?? inGrid)!.placed))
+    return inGrid!.placed;
   const fewest = Math.min(...found.map(({ moved }) => moved));
   const fewMore = fewest + cards.length * smallPart;
   if (fewest === 0 || 2 * fewest < cards.length) return found.find(({ moved }) => moved <= fewMore)!.placed;
-  const [inGrid, inRows, inColumns] = found;
   if (inGrid!.crookedness <= mostCrooked * cards.length && !hasHoles(inGrid!.placed, inRows!.placed))
     return inGrid!.placed;
   const areColumns = inColumns && inColumns.crookedness < 0.4 * inRows!.crookedness;
@@ -55,7 +57,8 @@ export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards,
 /** How many cards more may go for straighter lines, as a part of all: on a neat canvas, the few that stand askew. */
 const smallPart = 0.1;
 
-/** How far cards of a grid lie from its lines, on average. */
+/** How far cards of a grid lie from its lines, on average: of one that somebody has put in line, and of a rough one. */
+const hardlyCrooked = 2;
 const mostCrooked = 16;
 
 /** Whether a grid keeps a card so far from the one before it in the row that there would be room for another of its size. */
@@ -116,10 +119,6 @@ const near: Nearness = {
   levelWithin: (shorter) => Math.min(shorter / 2, Math.max(48, shorter / 4)),
   isGapNear: (gap, usual) => gap < placementGap || (!isClearGap(gap, usual) && Math.abs(gap - usual) <= 48),
 };
-const nearForParts: Nearness = {
-  levelWithin: (shorter) => Math.min(shorter / 2, 40),
-  isGapNear: (gap, usual) => gap < 1.5 * usual && usual < 1.5 * gap,
-};
 const amongCards: Closeness = { x: near, y: near };
 /** Selected cards of about one size share a row if they reach into it, and a hole for one card is closed. */
 export const amongSelected: Closeness = {
@@ -133,9 +132,6 @@ export const amongSelected: Closeness = {
     levelWithin: (shorter, longer) => (2 * shorter < longer ? near.levelWithin(shorter, longer) : 0.9 * shorter),
   },
 };
-/** Parts stand apart on purpose, so that each keeps its place unless that is nearly the usual one. */
-export const amongParts: Closeness = { x: nearForParts, y: nearForParts };
-
 const inOrder = (cards: readonly LinedCard[], order: Order, closeness = amongCards) =>
   inLines(inLines(cards, vertical, order.y, closeness), horizontal, order.x, closeness);
 

@@ -2,16 +2,7 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
-import { closeParts, partsApart } from './close-parts.js';
-import {
-  amongParts,
-  amongSelected,
-  inEvenLines,
-  inRows,
-  inSingleLine,
-  type LinedCard,
-  mayBeInRows,
-} from './even-lines.js';
+import { amongSelected, inEvenLines, inRows, inSingleLine, mayBeInRows } from './even-lines.js';
 import { withNewcomersApart } from './newcomers-apart.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
@@ -47,10 +38,10 @@ export function tidyInPlace(
   const isSelected = input.options?.scope === 'nodes';
   const areCards = !cards.some(({ isGroup }) => isGroup);
   const inLine = (placed: readonly VevaviCard[]) => {
-    if (!isSelected) return partsInPlace(placed);
+    if (!isSelected) return inEvenLines(placed);
     const line = inSingleLine(placed, areCards ? amongSelected : undefined);
     if (line) return line;
-    return areCards && isOnePart(placed) && mayBeInRows(placed) ? tidied(placed, inRows) : partsInPlace(placed);
+    return areCards && mayBeInRows(placed) ? tidied(placed, inRows) : inEvenLines(placed);
   };
   const inPlace = (laid: readonly VevaviCard[]) => tidied(pilesApart(laid, input), inLine);
   const even = withNewcomersApart(cards, inPlace, { areSelected: isSelected && areCards });
@@ -126,7 +117,7 @@ function pilesOf(cards: readonly VevaviCard[]): [VevaviCard, ...VevaviCard[]][] 
 
 function tidied(
   cards: readonly VevaviCard[],
-  inLine: (placed: readonly VevaviCard[]) => readonly VevaviCard[] = partsInPlace,
+  inLine: (placed: readonly VevaviCard[]) => readonly VevaviCard[] = inEvenLines,
 ): readonly VevaviCard[] {
   const turns = new Map<string, readonly VevaviCard[]>();
   let placed = cards;
@@ -142,27 +133,6 @@ function tidied(
 }
 
 const placesOf = (cards: readonly VevaviCard[]) => cards.map(({ x, y }) => `${x},${y}`).join(' ');
-
-/** Whether no more than single cards stand apart. */
-const isOnePart = (cards: readonly VevaviCard[]) =>
-  closeParts(cards, { areSelected: true }).filter((part) => part.length > 1).length < 2;
-
-/**
- * Tidies what stands together first, and then the parts among one another. Where there are groups, people have made the parts
- * themselves, and all stand in the same rows and columns.
- */
-function partsInPlace(cards: readonly LinedCard[]): VevaviCard[] {
-  if (cards.some(({ isGroup }) => isGroup)) return inEvenLines(cards);
-  const close = closeParts(cards).map((part) => inEvenLines(part));
-  // Those that reach into one another share their lines.
-  const parts = partsApart(close).map((part) => (close.includes(part) ? part : inEvenLines(part)));
-  const blocks = parts.map((part) => ({ nodeId: part[0]!.nodeId, ...boundsOf(part) }));
-  const placed = inEvenLines(blocks, amongParts).flatMap(({ x, y }, at) => {
-    const [dx, dy] = [x - blocks[at]!.x, y - blocks[at]!.y];
-    return parts[at]!.map((card) => ({ ...card, x: card.x + dx, y: card.y + dy }));
-  });
-  return inOrderOf(cards, placed);
-}
 
 /** Whether no two stand in one row or column. */
 function areScattered(cards: readonly VevaviCard[]): boolean {
