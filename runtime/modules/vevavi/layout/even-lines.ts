@@ -48,8 +48,8 @@ export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards,
   const fewest = Math.min(...found.map(({ moved }) => moved));
   const fewMore = fewest + cards.length * smallPart;
   if (fewest === 0 || 2 * fewest < cards.length) return found.find(({ moved }) => moved <= fewMore)!.placed;
-  if (inGrid!.crookedness <= mostCrooked * cards.length && !hasHoles(inGrid!.placed, inRows!.placed))
-    return inGrid!.placed;
+  const isGrid = inGrid!.crookedness <= mostCrooked * cards.length && !tearsRows(cards, inGrid!.placed);
+  if (isGrid && !hasHoles(inGrid!.placed, inRows!.placed)) return inGrid!.placed;
   const areColumns = inColumns && inColumns.crookedness < 0.4 * inRows!.crookedness;
   return (areColumns ? inColumns : inRows!).placed;
 }
@@ -67,6 +67,19 @@ function hasHoles(inGrid: readonly LinedCard[], inRows: readonly LinedCard[]): b
   return [...listsByKey(cards.map((card) => [card.y, card])).values()].some((row) => {
     const inTurn = row.toSorted((one, other) => one.x - other.x);
     return inTurn.some(({ aside, width }, at) => at > 0 && aside - inTurn[at - 1]!.aside >= width);
+  });
+}
+
+/** Whether cards that follow one another in a row with even gaps would not do so any more. */
+function tearsRows(cards: readonly LinedCard[], placed: readonly LinedCard[]): boolean {
+  const places = new Map(cards.map((card, at) => [card, placed[at]!]));
+  const areSpaced = ([one, two, three]: readonly LinedCard[]) =>
+    areEven(one!.y, three!.y) && areEven(two!.x - one!.x - one!.width, three!.x - two!.x - two!.width);
+  const inTurn = cards.toSorted((one, other) => one.y - other.y || one.x - other.x);
+  return inTurn.some((card, at) => {
+    const three = inTurn.slice(at, at + 3);
+    const isRow = three.length === 3 && three[1]!.x >= card.x + card.width && areSpaced(three);
+    return isRow && !areSpaced(three.map((each) => places.get(each)!));
   });
 }
 

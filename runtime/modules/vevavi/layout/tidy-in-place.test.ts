@@ -326,6 +326,28 @@ it('makes the gaps of a list even that somebody has written line by line', () =>
   expect(Math.max(...gaps) - Math.min(...gaps)).toBeLessThanOrEqual(2);
 });
 
+it('keeps the even gaps of a row beneath groups that stand a little beside its columns', () => {
+  const groups: Card[] = [
+    ['page 1', 579, 305, 303, 436],
+    ['page 2', 6, 64, 450, 484],
+    ['page 3', -10, 588, 432, 588],
+    ['page 5', 468, 840, 329, 374],
+  ];
+  const nodes = nodesOf([
+    ...[191, 475, 759, 1_043].map((x, at): Card => [`idea ${at}`, x, 1_313, 220, 84]),
+    ['opposite', 475, 1_445, 220, 84],
+    ['subtitle', 506, 75, 206, 44],
+    ['shed', 1_247, 679, 180, 100],
+    ['boat', 1_341, 924, 117, 155],
+    ['shot 1', 1_578, 359, 220, 112],
+    ['shot 5', 1_578, 539, 220, 132],
+    ['look', 1_578, 719, 220, 152],
+    ...groups,
+  ]);
+  const { positions } = tidyInPlace({ nodes, edges: [] }, { groupIds: new Set(groups.map(([id]) => id)) });
+  expect(positions.slice(0, 4).map(({ x }) => x - positions[0]!.x)).toEqual([0, 284, 568, 852]);
+});
+
 it('leaves cards in their exact rows and columns when one was laid on them, and gives that one a place in line', () => {
   const column: Card[] = [
     ['a', 40, 0],
