@@ -71,8 +71,8 @@ function uponCorner(canvas: CanvasInSight, cards: readonly Rectangle[], { width,
 /** Whose card it is: one that the user has ordered comes later, when the hand may be about to put down another. */
 type Maker = 'agent' | 'order' | 'user' | 'hand';
 
-/** What the user makes may come close to the edges of the view, and lie where the hand puts it, also under a tool bar. */
-function sightOf({ stage, ...sight }: VevaviSight, maker: Maker): VevaviSight {
+/** What the user makes may come close to the edges of the view, and what the hand puts down may lie under a tool bar. */
+function sightFor({ stage, ...sight }: VevaviSight, maker: Maker): VevaviSight {
   if (maker === 'agent') return sight;
   return {
     ...sight,
@@ -101,7 +101,11 @@ export class VevaviNodePlacementService {
 
   /** The part that the user sees, if a page has told of it. */
   seenPart(sessionOrVevaviId: string): Rectangle | undefined {
-    return this.#sights.get(this.#deps.identity.resolveVevaviId(sessionOrVevaviId))?.visibleBounds;
+    return this.#sightOf(sessionOrVevaviId)?.visibleBounds;
+  }
+
+  #sightOf(sessionOrVevaviId: string): VevaviSight | undefined {
+    return this.#sights.get(this.#deps.identity.resolveVevaviId(sessionOrVevaviId));
   }
 
   /** A place for one new card: beside its sources or, if it has none, in order after everything else. */
@@ -226,7 +230,9 @@ export class VevaviNodePlacementService {
       group: frames.findLast(isUnderHand),
       besideGroups: frames.filter((frame) => !isUnderHand(frame)),
     };
-    const free = freeAtHand(arrangements, around);
+    const bars = this.#sightOf(sessionOrVevaviId)?.stage?.bars ?? [];
+    const besideBars = { ...around, taken: [...around.taken, ...bars] };
+    const free = freeAtHand(arrangements, besideBars) ?? freeAtHand(arrangements, around);
     const close = free || arrangements.length === 1 ? undefined : canvas.roomAtHand(arrangements, around);
     return (free ?? close ?? onTopAtHand(arrangements, around)).map(inWhole);
   }
@@ -264,7 +270,7 @@ export class VevaviNodePlacementService {
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     const sight = this.#sights.get(vevaviId);
-    return new CanvasInSight(nodes, measurements.sizesFor(vevaviId, nodes), sight && sightOf(sight, maker));
+    return new CanvasInSight(nodes, measurements.sizesFor(vevaviId, nodes), sight && sightFor(sight, maker));
   }
 
   #wishFor(sessionOrVevaviId: string, canvas: CanvasInSight, sourceNodeIds: readonly string[], card: NewCard): Wish {

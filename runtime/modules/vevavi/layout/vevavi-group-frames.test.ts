@@ -52,7 +52,7 @@ describe('the frame of a group', () => {
     const frameBeside = (beside: VevaviDocumentNode[]) =>
       fitVevaviGroup(group('g', 0, 0), narrow, { beside, measuredSizes, preserveFrame: false });
     expect(frameBeside([])).toMatchObject({ x: 62, y: 46, data: { width: 300, height: 352 } });
-    expect(frameBeside([price])).toMatchObject({ x: 62, y: 60, data: { width: 300, height: 338 } });
+    expect(frameBeside([price])).toMatchObject({ x: 62, y: 58, data: { width: 300, height: 340 } });
     expect(frameBeside([photo])).toMatchObject({ x: -12, y: 46, data: { width: 300 } });
   });
 

@@ -20,7 +20,7 @@ const groupPaddingX = 38;
 const groupHeaderHeight = 54;
 const groupPaddingBottom = 38;
 /** The least for the name of the group and the titles of its cards. */
-const leastHeaderHeight = 40;
+const leastHeaderHeight = 42;
 const titleHeight = 20;
 /** What a frame keeps from a card for which it has to grow, or where another card lies close by. */
 const leastPadding = 12;
