@@ -365,6 +365,21 @@ it.each([
   }
 });
 
+it('puts one newcomer below the other where a card beside the group leaves no room in the row', () => {
+  const { addCard, groups, vevaviId, align, placeOf } = open();
+  addCard('front', 12, 77, { width: 170, height: 107 });
+  addCard('shelf', 221, 77, { width: 120, height: 150 });
+  addCard('window', 12, 271, { width: 165, height: 110 });
+  addCard('cat', 221, 271, { width: 135, height: 135 });
+  const nodeIds = ['front', 'shelf', 'window', 'cat'];
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Shop', nodeIds });
+  addCard('cup', 40, 350, { width: 120, height: 150, groupId });
+  addCard('lamp', 308, 73, { width: 135, height: 135, groupId });
+  addCard('typewriter', 453, 78, { width: 135, height: 135 });
+  align({ scope: 'nodes', nodeIds: [groupId] });
+  expect(new Set(['front', 'window', 'cup', 'lamp'].map((id) => placeOf(id)[0]))).toEqual(new Set([12]));
+});
+
 it('aligns a group between others, which stay, also where its frame needs a little of their room', () => {
   const { addCard, groups, vevaviId, align, frameOf, placeOf } = open();
   const photo = { width: 150, height: 100 };

@@ -33,19 +33,19 @@ export function besideOthers(
   others: readonly StayingCard[],
   inLine: (cards: readonly AlignedCard[]) => readonly AlignedCard[],
 ): readonly AlignedCard[] {
-  const { placed, apart } = clearOfOthers(before, after, others);
-  if (!apart) return placed;
+  const { placed, areApart } = clearOfOthers(before, after, others);
+  if (!areApart) return placed;
   // Without the cards that have left their row, the others stand in line otherwise.
-  const again = clearOfOthers(apart, inLine(apart), others);
-  return again.apart ? placed : again.placed;
+  const again = clearOfOthers(placed, inLine(placed), others);
+  return again.areApart ? placed : again.placed;
 }
 
-/** `apart` are the cards as they were, but for those that went apart from the others. */
+/** `areApart` tells whether some had to leave their rows for places of their own. */
 function clearOfOthers(
   before: readonly AlignedCard[],
   after: readonly AlignedCard[],
   others: readonly StayingCard[],
-): { placed: readonly AlignedCard[]; apart?: readonly AlignedCard[] } {
+): { placed: readonly AlignedCard[]; areApart?: boolean } {
   const grid = new RectangleGrid(others);
   const collisionsOf = (card: AlignedCard, at: number) => {
     const earlier = areasOf(before[at]!);
@@ -69,7 +69,7 @@ function clearOfOthers(
   if (after.every(isOnlyFrame)) return { placed: after };
 
   const { placed, left } = withSomeLeft(before, after, isInWay);
-  const apart = new Map<number, AlignedCard>();
+  let areApart = false;
   // The last one is that for which the others were to make room.
   for (const at of left.toReversed()) {
     const card = placed[at]!;
@@ -78,14 +78,14 @@ function clearOfOthers(
     const place = placesApart(card, rest, others).find((place) => !isInWay(place, at));
     if (place) {
       placed[at] = place;
-      apart.set(at, place);
+      areApart = true;
       continue;
     }
     const isCovering = rest.some((other) => overlapOf(card, other) > 0);
     if (isCovering && after.every((each, number) => collisionsOf(each, number).every(isSmall)))
       return { placed: after };
   }
-  return { placed, apart: apart.size > 0 ? before.map((card, at) => apart.get(at) ?? card) : undefined };
+  return { placed, areApart };
 }
 
 /** Whether a card that was left where it stood is in its frame, and none lies on it or on its name. */
