@@ -191,7 +191,10 @@ it('keeps captions at one distance, also where they lay over the edge of their p
   expect(align().movedNodeIds).toEqual([]);
 });
 
-it('moves the whole next row of a storyboard below the pictures that were laid under its shots', () => {
+it.each([
+  ['under its shots', 1_246],
+  ['half over the next ones', 1_310],
+])('moves the whole next row of a storyboard below pictures that were laid %s', (_, top) => {
   const { addCard, addNodes, groups, vevaviId, align, placeOf } = open();
   const shots = [0, 1, 2, 3].map((shot) => ({ shot, x: 44 + shot * 284 }));
   const rows = [
@@ -205,7 +208,7 @@ it('moves the whole next row of a storyboard below the pictures that were laid u
     }
   }
   for (const [shot, height] of [101, 112, 101, 150].entries())
-    addCard(`picture${shot}`, 47 + shot * 284, 1246 + shot, { width: 160, height });
+    addCard(`picture${shot}`, 47 + shot * 284, top + shot, { width: 160, height });
   const nodeIds = shots.flatMap(({ shot }) => [`0${shot}`, `1${shot}`, `picture${shot}`]);
   const { groupId } = groups.createGroup(vevaviId, { title: 'Film', nodeIds });
   align({ scope: 'nodes', nodeIds: [groupId] });

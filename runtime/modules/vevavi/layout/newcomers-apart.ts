@@ -1,4 +1,4 @@
-import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { areEven, roomForNames } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, commonOf } from './rectangles.js';
@@ -10,13 +10,15 @@ type InLine = (cards: readonly VevaviCard[]) => readonly VevaviCard[];
 /**
  * Puts cards in line, also those that were laid on others that stand exactly in rows and columns. One gets a place in their
  * row, if none has to leave its line for it and no other row has to move. Otherwise, and where there are several, the others
- * stay, and these get the nearest free places beside and below them. Unless they are selected, none goes farther for it than
- * it is large.
+ * stay, and these get the nearest free places beside and below them.
+ *
+ * Selected cards may share rows into which they only reach, so `inOwnRows` is tried for them as well: it may put the newcomers
+ * between the rows of the others. Where it is not given, none goes farther to a free place than it is large.
  */
 export function withNewcomersApart(
   cards: readonly VevaviCard[],
   inLine: InLine,
-  { areSelected = false } = {},
+  inOwnRows?: InLine,
 ): readonly VevaviCard[] {
   const placed = inLine(cards);
   const grid = new RectangleGrid(cards);
@@ -31,13 +33,15 @@ export function withNewcomersApart(
   // Whatever came last stands in line with fewer others.
   const isNewer = (card: VevaviCard, other: VevaviCard) => linesOf(card) < linesOf(other);
   const newcomers = piled.flatMap(({ card, others }) => (others.some((other) => isNewer(card, other)) ? card : []));
-  if (newcomers.length === 0) return placed;
+  const between = inOwnRows?.(cards);
+  const isBetween = between && brokenOf(lines, between) === 0 && areColumnsKept(cards, between, newcomers);
+  if (newcomers.length === 0) return isBetween ? between : placed;
   const apart = [...inLine(cards.filter((card) => !newcomers.includes(card)))];
   if (newcomers.length === 1 && broken === 0 && isOneLineMoved(newcomers[0]!, placed, apart)) return placed;
+  if (isBetween) return between;
   for (const card of newcomers) {
     const place = nearestInLine(card, apart);
-    const way = Math.hypot(place.x - card.x, place.y - card.y);
-    if (!areSelected && way > Math.min(card.width, card.height)) return placed;
+    if (!inOwnRows && isFar(card, place)) return placed;
     apart.push({ ...card, ...place });
   }
   const places = new Map(apart.map((card) => [card.nodeId, card]));
@@ -54,6 +58,24 @@ function isOneLineMoved(newcomer: VevaviCard, placed: readonly VevaviCard[], wit
     moved.every(([{ x, y }, card]) => (x === card.x && y === card.y) || areEven(card[axis], place[axis])),
   );
 }
+
+/** Whether the newcomers stay near, below the first of the others, and these hardly go sideways for them. */
+function areColumnsKept(
+  cards: readonly VevaviCard[],
+  placed: readonly VevaviCard[],
+  newcomers: readonly VevaviCard[],
+): boolean {
+  const places = new Map(placed.map((card) => [card.nodeId, card]));
+  const top = Math.min(...cards.map((card) => (newcomers.includes(card) ? Infinity : places.get(card.nodeId)!.y)));
+  return cards.every((card) => {
+    const place = places.get(card.nodeId)!;
+    return newcomers.includes(card) ? place.y > top && !isFar(card, place) : Math.abs(place.x - card.x) <= placementGap;
+  });
+}
+
+/** Whether a card would go farther than it is large. */
+const isFar = (card: Rectangle, { x, y }: Point) =>
+  Math.hypot(x - card.x, y - card.y) > Math.min(card.width, card.height);
 
 /** One that reaches over another by less only has to go aside. */
 function isWellOver(one: Rectangle, other: Rectangle): boolean {

@@ -44,7 +44,7 @@ export function tidyInPlace(
     return areCards && mayBeInRows(placed) ? tidied(placed, inRows) : inEvenLines(placed);
   };
   const inPlace = (laid: readonly VevaviCard[]) => tidied(pilesApart(laid, input), inLine);
-  const even = withNewcomersApart(cards, inPlace, { areSelected: isSelected && areCards });
+  const even = withNewcomersApart(cards, inPlace, isSelected && areCards ? (laid) => tidied(laid) : undefined);
   const placed = room
     ? tidied(
         even.map((card) => ({ ...card, ...notBefore(room, card) })),
