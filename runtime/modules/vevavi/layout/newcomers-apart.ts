@@ -33,7 +33,11 @@ export function withNewcomersApart(
   // Whatever came last stands in line with fewer others.
   const isNewer = (card: VevaviCard, other: VevaviCard) => linesOf(card) < linesOf(other);
   const newcomers = piled.flatMap(({ card, others }) => (others.some((other) => isNewer(card, other)) ? card : []));
-  const between = inOwnRows?.(cards);
+  // Cards that lie loosely on one another have no rows yet.
+  const haveRows = piled.every(
+    ({ card, others }) => others.length === 0 || newcomers.includes(card) || linesOf(card) > 0,
+  );
+  const between = haveRows && inOwnRows ? inLine(inOwnRows(cards)) : undefined;
   const isBetween = between && brokenOf(lines, between) === 0 && areColumnsKept(cards, between, newcomers);
   if (newcomers.length === 0) return isBetween ? between : placed;
   const apart = [...inLine(cards.filter((card) => !newcomers.includes(card)))];
