@@ -412,6 +412,34 @@ it('lays what is for a message over nothing, although the view is full', () => {
   expect(coverWall(true)).toEqual([false, false]);
 });
 
+it.each([
+  ['in sight', 380],
+  ['partly in sight, where the rest is full', 600],
+])('lays all pieces of a picture side by side on free ground %s', (_, freeBelow) => {
+  const pieces = [0, 1, 2, 3, 4, 5, 6, 7].map((at) => ({
+    left: (at % 4) * 400,
+    top: Math.floor(at / 4) * 200,
+    width: 400,
+    height: 200,
+  }));
+  const photos = [0, 1, 2].map((column) => card(`${column}`, column * 340, 0, freeBelow - 20));
+  const draft = { id: 'first', x: 850, y: 200, data: { width: 180, height: 90 } };
+  const canvasWith = (place?: Point) => {
+    const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+    addNodes(...photos, { ...draft, ...place });
+    const placement = new VevaviNodePlacementService(canvas);
+    placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_020, height: 780 }, zoom: 1 });
+    return (index: number) => placement.nextForPiece(sessionId, { pieces, index, firstNodeId: 'first' })!;
+  };
+  const first = canvasWith()(0);
+  const placeOf = canvasWith(first);
+  const laid = [first, ...[1, 2, 3, 4, 5, 6, 7].map(placeOf)];
+  expect(first.y).toBeGreaterThan(freeBelow - 20);
+  expect(first.y).toBeLessThan(780);
+  expect(new Set(laid.map(({ x }) => x)).size).toBe(4);
+  expect(laid.map(({ y }) => y)).toEqual([0, 1, 2, 3, 4, 5, 6, 7].map((at) => laid[at < 4 ? 0 : 4]!.y));
+});
+
 it('leaves what follows from a card of the user near that in sight, although nothing is free', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   const photos = [0, 1, 2, 3, 4].flatMap((row) =>

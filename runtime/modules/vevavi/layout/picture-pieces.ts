@@ -1,7 +1,7 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { ImageTransformCrop } from '../../../../shared/contracts/image-transform.js';
 import { vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
-import type { CanvasInSight } from './canvas-in-sight.js';
+import type { CanvasInSight, Wish } from './canvas-in-sight.js';
 import { placesAtHand } from './places-at-hand.js';
 import { boundsOf, movedTo } from './rectangles.js';
 
@@ -15,19 +15,26 @@ export interface PicturePiece {
   firstNodeId: string;
 }
 
-/** The first piece moves to where all of them have room, and the others follow it. Nothing when its card is gone. */
+/**
+ * The first piece moves to where all of them have room, and the others follow it, wherever they come to lie. Nothing when its
+ * card is gone.
+ */
 export function placeOfPiece(canvas: CanvasInSight, { pieces, index, firstNodeId }: PicturePiece): Point | undefined {
   const first = canvas.cards.find(({ id }) => id === firstNodeId);
   if (!first) return undefined;
   const corners = pieceCards(pieces);
   const lying = movedTo({ x: first.x - corners[0]!.x, y: first.y - corners[0]!.y }, corners);
-  const view = canvas.sees(first) ? canvas.view : undefined;
-  if (index > 0) return placesAtHand([[lying[index]!]], { taken: canvas.taken(first.groupId), view })[0];
+  const taken = canvas.taken(first.groupId);
+  if (index > 0) return first.groupId ? placesAtHand([[lying[index]!]], { taken })[0] : lying[index];
   // Out of its group it would not go by itself.
   if (first.groupId) return canvas.nodes.find(({ id }) => id === firstNodeId);
   const others = canvas.without(firstNodeId);
   const block = boundsOf(lying);
-  const room = others.roomBeside({ places: [block], card: { ...block, isByUser: true }, near: [first] });
+  const wish: Wish = { places: [block], card: { ...block, isByUser: true }, near: [first] };
+  // Rather partly out of sight than upon many cards.
+  const mostUnseen = (2 / 3) * Math.min(block.width, block.height);
+  const room = others.roomBeside(wish) ?? others.withMoreInSight(mostUnseen).roomBeside(wish);
+  const view = canvas.sees(first) ? canvas.view : undefined;
   return room ?? placesAtHand([lying], { taken: others.taken(), view })[0];
 }
 
