@@ -251,6 +251,25 @@ it('leaves prices with their photos when others were laid over them, and the lef
   expect(['hat0', 'hat1'].map((id) => placeOf(id)[0])).toEqual(['photo1', 'photo2'].map((id) => placeOf(id)[0]));
 });
 
+it('moves only the photo that was dropped over the captions of a neat row', () => {
+  const { addCard, addNodes, groups, vevaviId, align } = open();
+  const photos = [
+    ['boat', -28, 179, 101],
+    ['station', 194, 165, 110],
+    ['pebbles', 403, 135, 135],
+    ['egret', 581, 135, 135],
+    ['reeds', 759, 117, 155],
+  ] as const;
+  for (const [id, x, width, height] of photos) {
+    addCard(id, x, 875, { width, height });
+    addNodes({ id: `${id} name`, kind: 'instruction', x, y: 891 + height, data: { width: 90, height: 44 } });
+  }
+  const nodeIds = photos.flatMap(([id]) => [id, `${id} name`]);
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Wall', nodeIds });
+  addCard('new', 468, 1_017, { width: 165, height: 110, groupId });
+  expect(align({ scope: 'nodes', nodeIds: [groupId] }).movedNodeIds).toEqual(['new']);
+});
+
 it('leaves lines beside their photos when others were laid over both', () => {
   const { addCard, addNodes, groups, vevaviId, align } = open();
   const shots = [

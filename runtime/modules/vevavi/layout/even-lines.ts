@@ -133,15 +133,17 @@ const near: Nearness = {
   isGapNear: (gap, usual) => gap < placementGap || (!isClearGap(gap, usual) && Math.abs(gap - usual) <= 48),
 };
 const amongCards: Closeness = { x: near, y: near };
-/** Selected cards of about one size share a row if they reach into it, and a hole for one card is closed. */
+/** Among selected cards, a hole for one of them is closed. */
+const nearSelected: Nearness = {
+  ...near,
+  isGapNear: (gap, usual, length) =>
+    near.isGapNear(gap, usual, length) || gap <= (2 * usual <= length ? 2.5 : 1.5) * length,
+};
+/** Selected cards of about one size share a row if they reach into it. */
 export const amongSelected: Closeness = {
-  x: {
-    ...near,
-    isGapNear: (gap, usual, length) =>
-      near.isGapNear(gap, usual, length) || gap <= (2 * usual <= length ? 2.5 : 1.5) * length,
-  },
+  x: nearSelected,
   y: {
-    ...near,
+    ...nearSelected,
     levelWithin: (shorter, longer) => (2 * shorter < longer ? near.levelWithin(shorter, longer) : 0.9 * shorter),
   },
 };

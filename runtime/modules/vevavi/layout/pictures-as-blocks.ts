@@ -150,7 +150,7 @@ function groundOf(card: Card, pictures: readonly Card[]): Card | undefined {
 /** Whether a text stands under the picture as captions do that were put in line. */
 function isCaptionOf(picture: Card, text: Card): boolean {
   const gap = text.y - picture.y - picture.height;
-  return areEven(text.x, picture.x) && gap >= 0 && gap <= 1.5 * captionGap;
+  return areEven(text.x, picture.x) && gap >= 0 && gap < placementGap;
 }
 
 /** Whether a text stands in the row of a picture, as those do that were put in line. There it is a card of its own. */

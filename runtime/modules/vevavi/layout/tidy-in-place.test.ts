@@ -312,15 +312,32 @@ it('makes one row of selected cards that stand like stairs', () => {
   expect(moves(stairs)).toEqual({});
 });
 
-it('makes the gaps of a list even that somebody has written line by line', () => {
-  const lines = nodesOf([
-    ['coffee', 412, 200, 97, 44],
-    ['tea', 417, 263, 84, 44],
-    ['soda', 408, 318, 97, 44],
-    ['cake', 415, 386, 97, 44],
-    ['bread', 420, 442, 97, 44],
-  ]).map((node): VevaviNode => ({ ...node, kind: 'instruction' }));
-  const { positions } = tidyInPlace({ nodes: lines, edges: [] });
+it.each<[string, 'nodes' | undefined, [x: number, y: number, width: number][]]>([
+  [
+    'written line by line',
+    undefined,
+    [
+      [412, 200, 97],
+      [417, 263, 84],
+      [408, 318, 97],
+      [415, 386, 97],
+      [420, 442, 97],
+    ],
+  ],
+  [
+    'selected, also when one gap is much wider',
+    'nodes',
+    [
+      [540, 330, 68],
+      [546, 384, 68],
+      [540, 462, 68],
+      [546, 518, 64],
+    ],
+  ],
+])('makes the gaps of a list even that somebody has %s', (_, scope, list) => {
+  const lines = nodesOf(list.map(([x, y, width], at) => [`${at}`, x, y, width, 44]));
+  const nodes = lines.map((node): VevaviNode => ({ ...node, kind: 'instruction' }));
+  const { positions } = tidyInPlace({ nodes, edges: [], options: { scope } });
   expect(new Set(positions.map(({ x }) => x)).size).toBe(1);
   const gaps = positions.slice(1).map(({ y }, at) => y - positions[at]!.y - 44);
   expect(Math.max(...gaps) - Math.min(...gaps)).toBeLessThanOrEqual(2);
