@@ -28,6 +28,9 @@ test('a text is written beside its card, which stays in sight, and a press elsew
 
   await editor.getByRole('button', { name: 'Maximize the viewer' }).click();
   await expect.poll(async () => (await editor.boundingBox())!.width).toBe(page.viewportSize()!.width - 24);
+  // The next keys go on with the text.
+  await page.keyboard.type('## Large');
+  expect(await field.evaluate((text: HTMLTextAreaElement) => text.value || text.textContent)).toContain('## Large');
   await editor.getByRole('button', { name: 'Restore the viewer size' }).click();
   // Longer than a double click takes.
   await page.waitForTimeout(500);

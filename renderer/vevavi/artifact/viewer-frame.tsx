@@ -88,6 +88,8 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
           <IconButton
             icon={maximized ? 'collapse' : 'expand'}
             label={t(maximized ? 'artifact.restoreViewer' : 'artifact.maximizeViewer')}
+            // Whoever writes goes on writing.
+            onMouseDown={(event) => event.preventDefault()}
             onClick={() => setMaximized(!maximized)}
           />
           <IconButton icon="close" label={t('artifact.closePreview')} onClick={onClose} />

@@ -236,6 +236,23 @@ test.each(['card', 'hand', 'tool', 'Split', 'Resize', 'message'])(
   },
 );
 
+test('the hand moves the view also where it takes hold of a card, and a click selects that', async () => {
+  const page = await openWhole('vevavi');
+  await page.getByRole('button', { name: 'Select nodes' }).click();
+  const card = page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first();
+  const [place, before] = [await card.getAttribute('style'), await readView(page)];
+  const { x, y, width, height } = (await card.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2 + 50, y + height / 2 + 30, { steps: 4 });
+  await page.mouse.up();
+  await expect.poll(() => readView(page), inTime).toEqual({ ...before, x: before.x + 50, y: before.y + 30 });
+  expect(await card.getAttribute('style')).toBe(place);
+  await card.click();
+  await expect.poll(() => card.getAttribute('class'), inTime).toContain('selected');
+  await page.close();
+});
+
 test('the held space bar moves the view also right after a line was drawn', async () => {
   const page = await openWhole('vevavi');
   const [source, target] = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();

@@ -68,7 +68,8 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
     ariaLabelConfig,
     ...(interactionMode === 'select'
       ? { selectionOnDrag: true, panOnDrag: middleButton }
-      : { selectionOnDrag: false, panOnDrag: true }),
+      : // The hand moves the view, wherever it takes hold.
+        { selectionOnDrag: false, panOnDrag: true, nodesDraggable: false }),
     ...viewport,
     ...selection,
     ...drag,
