@@ -218,7 +218,7 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
     const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
     const usual = isClose(at) ? usualClose! : usualWide;
     // Groups have been laid apart as somebody wanted them.
-    const isLeft = gap >= placementGap && line.every(({ isGroup }) => isGroup);
+    const isLeft = gap >= placementGap && line.some(({ isGroup }) => isGroup);
     const isNear = !isLeft && isGapNear(gap, usual, Math.min(...line.map((card) => card[length])));
     const isApart = gap >= 0 && !areEven(gap, usual) && !isNear;
     // Groups that reach over one another go apart no farther than they must.

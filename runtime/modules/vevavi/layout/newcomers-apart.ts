@@ -13,12 +13,12 @@ type InLine = (cards: readonly VevaviCard[]) => readonly VevaviCard[];
  * stay, and these get the nearest free places beside and below them.
  *
  * Selected cards may share rows into which they only reach, so `inOwnRows` is tried for them as well: it may put the newcomers
- * between the rows of the others. Where it is not given, none goes farther to a free place than it is large.
+ * between the rows of the others. Where it is not given, they only step aside, and not before `room`, the corner of that of a group.
  */
 export function withNewcomersApart(
   cards: readonly VevaviCard[],
   inLine: InLine,
-  inOwnRows?: InLine,
+  { inOwnRows, room }: { inOwnRows?: InLine; room?: Point } = {},
 ): readonly VevaviCard[] {
   const placed = inLine(cards);
   const grid = new RectangleGrid(cards);
@@ -44,7 +44,8 @@ export function withNewcomersApart(
   if (newcomers.length === 1 && broken === 0 && isOneLineMoved(newcomers[0]!, placed, apart)) return placed;
   if (isBetween) return between;
   for (const card of newcomers) {
-    const place = nearestInLine(card, apart);
+    const aside = inOwnRows ? [] : placesAside(card, apart, room?.x ?? -Infinity);
+    const place = nearestFree(card, apart, [...placesInLine(apart), ...aside]);
     if (!inOwnRows && isFar(card, place)) return placed;
     apart.push({ ...card, ...place });
   }
@@ -77,9 +78,9 @@ function areColumnsKept(
   });
 }
 
-/** Whether a card would go farther than it is large. */
+/** Whether a card would go farther than one must that lies on another with less than its half. */
 const isFar = (card: Rectangle, { x, y }: Point) =>
-  Math.hypot(x - card.x, y - card.y) > Math.min(card.width, card.height);
+  Math.abs(x - card.x) > card.width / 2 + placementGap || Math.abs(y - card.y) > card.height / 2 + roomForNames;
 
 /** One that reaches over another by less only has to go aside. */
 function isWellOver(one: Rectangle, other: Rectangle): boolean {
@@ -111,15 +112,28 @@ function brokenOf(lines: readonly ExactLine[], placed: readonly VevaviCard[]): n
     .length;
 }
 
-function nearestInLine(card: VevaviCard, others: readonly VevaviCard[]) {
+/** Level with others beside them, and flush below them. */
+const placesInLine = (others: readonly VevaviCard[]): Point[] =>
+  others.flatMap(({ x, y, width, height }) => [
+    { x: x + width + placementGap, y },
+    { x, y: y + height + roomForNames },
+  ]);
+
+/** Just off others, on either side and below, but not before the start of a group. */
+const placesAside = (card: VevaviCard, others: readonly VevaviCard[], start: number): Point[] =>
+  others
+    .flatMap(({ x, y, width, height }) => [
+      { x: x - card.width - placementGap, y: card.y },
+      { x: x + width + placementGap, y: card.y },
+      { x: card.x, y: y + height + roomForNames },
+    ])
+    .filter(({ x }) => x >= start);
+
+function nearestFree(card: VevaviCard, others: readonly VevaviCard[], places: readonly Point[]): Point {
   const occupied = new RectangleGrid(others, placementGap);
   const block = boundsOf(others);
-  const wayTo = ({ x, y }: Pick<Rectangle, 'x' | 'y'>) => Math.hypot(x - card.x, y - card.y);
-  const [nearest] = others
-    .flatMap(({ x, y, width, height }) => [
-      { x: x + width + placementGap, y },
-      { x, y: y + height + roomForNames },
-    ])
+  const wayTo = ({ x, y }: Point) => Math.hypot(x - card.x, y - card.y);
+  const [nearest] = places
     .filter((place) => occupied.numbersAt({ ...card, ...place }).length === 0)
     .sort((one, other) => wayTo(one) - wayTo(other));
   return nearest ?? { x: block.x, y: block.y + block.height + roomForNames };

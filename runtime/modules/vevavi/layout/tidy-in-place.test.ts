@@ -453,6 +453,21 @@ it.each<{ name: string; groups: Card[]; loose?: Card[]; expected: Record<string,
     ],
     expected: { poster: [1_057, 384] },
   },
+  {
+    name: 'moves a small note off the edge of a group, and no group for it',
+    groups: [
+      ['people', 51, 14, 777, 284],
+      ['water', -84, 322, 415, 569],
+      ['film', 51, 928, 1_306, 817],
+      ['shop', 1_381, 928, 982, 619],
+      ['years', 51, 1_769, 1_325, 333],
+    ],
+    loose: [
+      ['title', 51, -54, 173, 44],
+      ['note', -5, 1_955, 103, 44],
+    ],
+    expected: {},
+  },
 ])('$name', ({ groups, loose = [], expected }) => {
   const nodes = nodesOf([...groups, ...loose]);
   const { positions } = tidyInPlace({ nodes, edges: [] }, { groupIds: new Set(groups.map(([id]) => id)) });

@@ -44,7 +44,10 @@ export function tidyInPlace(
     return areCards && mayBeInRows(placed) ? tidied(placed, inRows) : inEvenLines(placed);
   };
   const inPlace = (laid: readonly VevaviCard[]) => tidied(pilesApart(laid, input), inLine);
-  const even = withNewcomersApart(cards, inPlace, isSelected && areCards ? (laid) => tidied(laid) : undefined);
+  const even = withNewcomersApart(cards, inPlace, {
+    inOwnRows: isSelected && areCards ? (laid) => tidied(laid) : undefined,
+    room,
+  });
   const placed = room
     ? tidied(
         even.map((card) => ({ ...card, ...notBefore(room, card) })),
