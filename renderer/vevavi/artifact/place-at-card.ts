@@ -6,6 +6,8 @@ import { placeBar } from '../node/place-bar.js';
 import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 
 export interface PlaceAtCard extends Point {
+  /** Narrower than asked for where that keeps it on the canvas. */
+  width: number;
   /** Upwards, it neither comes over the card nor leaves the window. */
   growsUp: boolean;
 }
@@ -35,15 +37,20 @@ export function placeAtCard(
   );
   const board = { width, height };
   const cards = othersInView({ nodes, edges: flow.getEdges() }, { nodeId, viewport, stage: board }) ?? [];
-  const wish = { card, bar: size, side: 'bottom' } as const;
-  const onBoard = placeBar({ ...wish, stage: board, others: cards });
+  const placeOn = (stage: Size, bar: Size) => {
+    const place = placeBar({ card, bar, side: 'bottom', stage, others: cards });
+    return place && { ...bar, ...place };
+  };
+  const onBoard = [size.width, Math.min(size.width, narrowWidth)]
+    .map((barWidth) => placeOn(board, { ...size, width: barWidth }))
+    .find((place) => place && !overlaps(card, place));
   // Only where it would hide the very card, it covers a part of the conversation.
-  const isOnBoard = onBoard && !overlaps(card, { ...size, ...onBoard });
-  const place = isOnBoard
-    ? onBoard
-    : placeBar({ ...wish, stage: { width: window.innerWidth - left, height }, others: cards });
+  const place = onBoard ?? placeOn({ width: window.innerWidth - left, height }, size);
   if (!place) return undefined;
   const isBeside = place.y < card.y + card.height;
   const growsUp = isBeside && (place.y + size.height <= card.y || place.y + size.height / 2 > height / 2);
-  return { x: left + place.x, y: top + place.y, growsUp };
+  return { x: left + place.x, y: top + place.y, width: place.width, growsUp };
 }
+
+/** A long text can still be read so. */
+const narrowWidth = 380;

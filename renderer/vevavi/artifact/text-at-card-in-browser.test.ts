@@ -62,6 +62,26 @@ test('also among many cards, a text is written on the canvas, and the conversati
   await page.close();
 });
 
+test('a long text is written in a narrower editor where a wide one would lie over the conversation', async () => {
+  const page = await browser.openCanvas('vevavi-cards', { width: 1_340, height: 800 });
+  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
+  await page.locator('[data-zooming]').waitFor({ state: 'detached' });
+  const conversation = (await page.locator('.agent-panel').boundingBox())!;
+  const card = page.locator('.react-flow__node').filter({ hasText: 'Brief' }).first();
+  await card.dblclick();
+  const editor = page.getByRole('dialog');
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('\nAnd more'.repeat(30));
+  await page.keyboard.press('Control+Enter');
+  await page.keyboard.press('Escape');
+  await editor.waitFor({ state: 'detached' });
+  await card.dblclick();
+  await editor.getByRole('textbox').waitFor();
+  const place = (await editor.boundingBox())!;
+  expect(overlaps(place, conversation)).toBe(false);
+  await page.close();
+});
+
 test('while a text is written, the canvas around it can be moved, and a card be taken hold of', async () => {
   const page = await browser.openCanvas('vevavi-cards');
   await page.getByRole('button', { name: 'Show the whole canvas' }).click();

@@ -104,7 +104,7 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
 const leastMargin = 12;
 
 function usePlace(dialog: RefObject<HTMLElement | null>, placeFor: ViewerFrameProps['placeFor']) {
-  const [place, setPlace] = useState<CSSProperties>();
+  const [place, setPlace] = useState<CSSProperties & { '--text-width': string }>();
   const put = useEffectEvent(() => {
     const { offsetWidth: width = 0, offsetHeight: height = 0 } = dialog.current ?? {};
     const at = placeFor?.({ width, height });
@@ -113,6 +113,7 @@ function usePlace(dialog: RefObject<HTMLElement | null>, placeFor: ViewerFramePr
     setPlace({
       position: 'absolute',
       left: at.x,
+      '--text-width': `${at.width}px`,
       ...(at.growsUp ? { bottom: window.innerHeight - above } : { top: at.y }),
       maxHeight: (at.growsUp ? above : below) - leastMargin,
     });
