@@ -37,10 +37,11 @@ export function withNewcomersApart(
   const haveRows = piled.every(
     ({ card, others }) => others.length === 0 || newcomers.includes(card) || linesOf(card) > 0,
   );
+  const others = cards.filter((card) => !newcomers.includes(card));
+  const apart = [...(newcomers.length > 0 ? inLine(others) : others)];
   const between = haveRows && inOwnRows ? inLine(inOwnRows(cards)) : undefined;
-  const isBetween = between && brokenOf(lines, between) === 0 && areColumnsKept(cards, between, newcomers);
+  const isBetween = between && brokenOf(lines, between) === 0 && areColumnsKept(apart, between, newcomers);
   if (newcomers.length === 0) return isBetween ? between : placed;
-  const apart = [...inLine(cards.filter((card) => !newcomers.includes(card)))];
   if (newcomers.length === 1 && broken === 0 && isOneLineMoved(newcomers[0]!, placed, apart)) return placed;
   if (isBetween) return between;
   for (const card of newcomers) {
@@ -66,16 +67,17 @@ function isOneLineMoved(newcomer: VevaviCard, placed: readonly VevaviCard[], wit
 
 /** Whether the newcomers stay near, below the first of the others, and these hardly go sideways for them. */
 function areColumnsKept(
-  cards: readonly VevaviCard[],
+  others: readonly VevaviCard[],
   placed: readonly VevaviCard[],
   newcomers: readonly VevaviCard[],
 ): boolean {
   const places = new Map(placed.map((card) => [card.nodeId, card]));
-  const top = Math.min(...cards.map((card) => (newcomers.includes(card) ? Infinity : places.get(card.nodeId)!.y)));
-  return cards.every((card) => {
-    const place = places.get(card.nodeId)!;
-    return newcomers.includes(card) ? place.y > top && !isFar(card, place) : Math.abs(place.x - card.x) <= placementGap;
-  });
+  const placeOf = ({ nodeId }: VevaviCard) => places.get(nodeId)!;
+  const top = Math.min(...others.map((card) => placeOf(card).y));
+  return (
+    newcomers.every((card) => placeOf(card).y > top && !isFar(card, placeOf(card))) &&
+    others.every((card) => Math.abs(placeOf(card).x - card.x) <= placementGap)
+  );
 }
 
 /** Whether a card would go farther than one must that lies on another with less than its half. */
