@@ -272,6 +272,16 @@ test('keys write in the prompt of a card, but an undo with nothing written there
   expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
 });
 
+test('a letter that is typed at a card with an open prompt goes there', async () => {
+  const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image', prompt: 'A boat' } } as const;
+  const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);
+  await page.click('a');
+  await page.settle();
+  await page.key('v', {}, page.card('a'));
+  expect(document.activeElement).toBe(page.container.querySelector('.generation-bar [contenteditable]'));
+  expect(page.user.button('Select nodes')).toBeTruthy();
+});
+
 test.each(['the card', 'the prompt'])(
   'Escape at %s closes the prompt first, and the card stays selected',
   async (where) => {

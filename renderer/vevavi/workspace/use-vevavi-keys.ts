@@ -50,13 +50,21 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       if (!isForVevavi(context, event)) return;
       const talk = event.target === document.body ? pressedTalk : undefined;
       if (talk && !hasPrimary(event)) return;
+      const selected = selectedNode(context, selectedBefore);
+      const prompt = selected && isLetter(event) && promptElement(selected.id);
+      if (prompt) {
+        // It lies open and empty in front of whoever types, so the letter goes there.
+        prompt.focus({ preventScroll: true });
+        getSelection()?.selectAllChildren(prompt);
+        getSelection()?.collapseToEnd();
+        return;
+      }
       if (isWritingKey(event) && event.timeStamp - typedAt < writingPauseMs) {
         typedAt = event.timeStamp;
         forget();
         event.preventDefault();
         return;
       }
-      const selected = selectedNode(context, selectedBefore);
       const isSpace = selected !== undefined && isBareSpace(event) && !context.view.getState().preview;
       if (isSpace) openingNodeId.current = event.repeat ? undefined : selected.id;
       const markTalk = talk && isKey(event, 'a') ? () => getSelection()?.selectAllChildren(talk) : undefined;
@@ -65,7 +73,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
         shortcut(context, event, pointer) ??
         (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
       if (act || isSpace) event.preventDefault();
-      else if (isWritingKey(event) && /^\S$/u.test(event.key)) typedAt = event.timeStamp;
+      else if (isLetter(event)) typedAt = event.timeStamp;
       if (act) void onceOpen(context, act);
     };
     const onKeyUp = (event: KeyboardEvent) => {
@@ -162,6 +170,7 @@ const buttons = 'button, [role="button"]';
 const writingPauseMs = 1_000;
 const isWritingKey = ({ key, altKey, metaKey, ctrlKey }: KeyboardEvent) =>
   !altKey && !metaKey && !ctrlKey && (key.length === 1 || key === 'Enter' || key === 'Backspace');
+const isLetter = (event: KeyboardEvent) => isWritingKey(event) && /^\S$/u.test(event.key);
 
 const isKey = (event: KeyboardEvent, key: string) => pressedKey(event) === key;
 const hasPrimary = ({ metaKey, ctrlKey }: KeyboardEvent) => metaKey || ctrlKey;
