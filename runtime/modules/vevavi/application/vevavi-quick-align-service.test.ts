@@ -68,6 +68,8 @@ it('moves a group as one, and keeps the others clear of it', () => {
     ['a', 0, 0],
     ['b', 260, 150],
     ['c', 900, -70],
+    // Level with the one before, so that the group comes to them.
+    ['e', 1_200, -70],
     ['d', 100, 60],
   ] as const)
     addCard(id, x, y);

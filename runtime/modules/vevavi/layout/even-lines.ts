@@ -133,17 +133,15 @@ const near: Nearness = {
   isGapNear: (gap, usual) => gap < placementGap || (!isClearGap(gap, usual) && Math.abs(gap - usual) <= 48),
 };
 const amongCards: Closeness = { x: near, y: near };
-/** Among selected cards, a hole for one of them is closed. */
-const nearSelected: Nearness = {
-  ...near,
-  isGapNear: (gap, usual, length) =>
-    near.isGapNear(gap, usual, length) || gap <= (2 * usual <= length ? 2.5 : 1.5) * length,
-};
-/** Selected cards of about one size share a row if they reach into it. */
+/** Selected cards of about one size share a row if they reach into it, and a hole for one card is closed. */
 export const amongSelected: Closeness = {
-  x: nearSelected,
+  x: {
+    ...near,
+    isGapNear: (gap, usual, length) =>
+      near.isGapNear(gap, usual, length) || gap <= (2 * usual <= length ? 2.5 : 1.5) * length,
+  },
   y: {
-    ...nearSelected,
+    isGapNear: (gap, usual, length) => near.isGapNear(gap, usual, length) || gap <= length,
     levelWithin: (shorter, longer) => (2 * shorter < longer ? near.levelWithin(shorter, longer) : 0.9 * shorter),
   },
 };
@@ -195,8 +193,8 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
   const starts = lines.map((line) => {
     const { value, times } = mostShared(line.map((card) => card[along]))!;
     // Others may stand evenly beneath the first group of a row, which the rest follows where no two agree.
-    const [first] = line.toSorted((one, other) => one.x - other.x);
-    return axes === vertical && times === 1 && line.every(({ isGroup }) => isGroup) ? first!.y : value;
+    const [first] = line.filter(({ isGroup }) => isGroup).toSorted((one, other) => one.x - other.x);
+    return axes === vertical && times === 1 && first ? first.y : value;
   });
   const straight = new Map(lines.flatMap((line, at) => line.map((card) => [card, starts[at]!] as const)));
   const endBefore = (line: readonly LinedCard[], places: ReadonlyMap<LinedCard, number>) =>
@@ -205,7 +203,14 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
         (before.get(card) ?? []).map((other) => (places.get(other) ?? -Infinity) + other[length]),
       ),
     );
-  const gaps = lines.map((line, at) => starts[at]! - endBefore(line, straight));
+  // A line of text keeps its gap below a title that goes down to its row.
+  const laid = new Map(cards.map((card) => [card, card[along]]));
+  const gaps = lines.map((line, at) => {
+    const gap = starts[at]! - endBefore(line, straight);
+    return gap < 0 && line.every(isText)
+      ? Math.max(gap, Math.min(...line.map((card) => card[along])) - endBefore(line, laid))
+      : gap;
+  });
   const hasNames = axes === vertical && lines.some((line, at) => gaps[at]! < Infinity && line.some(hasNameAbove));
   // Lines of text that stand close belong together, as those of a poem do.
   const isClose = (at: number) =>

@@ -454,6 +454,15 @@ it.each<{ name: string; groups: Card[]; loose?: Card[]; expected: Record<string,
     expected: { poster: [1_057, 384] },
   },
   {
+    name: 'brings a text to the row of a group, and no group to a text',
+    groups: [
+      ['people', 51, 35, 777, 247],
+      ['memory', 51, 306, 464, 401],
+    ],
+    loose: [['foreword', 852, 0, 220, 84]],
+    expected: {},
+  },
+  {
     name: 'moves a small note off the edge of a group, and no group for it',
     groups: [
       ['people', 51, 14, 777, 284],
