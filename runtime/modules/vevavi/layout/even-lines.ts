@@ -181,7 +181,9 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
     const isNear = (line: readonly LinedCard[]) => {
       const lengths = [card[length], Math.max(...line.map((other) => other[length]))] as const;
       const within = levelWithin(Math.min(...lengths), Math.max(...lengths));
-      return level === 'single' || (mayBeNear && card[along] - line[0]![along] <= within);
+      // A row may rise and fall as it was laid by hand.
+      const middle = line[axes === vertical ? line.length >> 1 : 0]!;
+      return level === 'single' || (mayBeNear && card[along] - middle[along] <= within);
     };
     const found = exact < 0 ? lineWhere(isNear) : exact;
     const at = found < 0 ? lines.length : found;

@@ -302,6 +302,19 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
   ],
 ])('%s among selected cards', (_, cards, expected) => expect(moves(cards, 'nodes')).toEqual(expected));
 
+it('makes one row of photos that falls a little from one to the next', () => {
+  const cards = nodesOf([
+    ['egret', -46, 447, 135, 135],
+    ['bridge', 176, 485, 165, 110],
+    ['map', 459, 498, 180, 100],
+    ['station', 673, 503, 165, 110],
+    ['boat', -46, 634, 179, 101],
+    ['reeds', 176, 624, 117, 155],
+  ]);
+  const tops = tidyInPlace({ nodes: cards, edges: [] }).positions.map(({ y }) => y);
+  expect([new Set(tops.slice(0, 4)).size, new Set(tops.slice(4)).size]).toEqual([1, 1]);
+});
+
 it('makes one row of selected cards that stand like stairs', () => {
   const stairs: Card[] = [
     ['a', 0, 70],
