@@ -199,8 +199,13 @@ const edits: Edits = {
     })),
   'vevavi.group.resize': (document, { nodeId, width, height }) =>
     changeNodes(document, [nodeId], (node) => withData(node, { width, height })),
-  'vevavi.node.update': (document, { nodeId, title }) =>
-    changeNodes(document, [nodeId], (node) => withData(node, { title })),
+  'vevavi.node.update': (document, { nodeId, title, prompt }) =>
+    changeNodes(document, [nodeId], (node) =>
+      withData(node, {
+        ...(title !== undefined && { title }),
+        ...(prompt !== undefined && node.data.draft && { draft: { ...node.data.draft, prompt } }),
+      }),
+    ),
   'vevavi.node.fillText': (document, { nodeId, text }) =>
     changeNodes(document, [nodeId], (node) =>
       withData(node, { description: text, contentKind: 'text', draft: undefined }),

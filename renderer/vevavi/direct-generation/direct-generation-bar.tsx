@@ -83,6 +83,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         candidates={candidates}
         model={model}
         isSending={order.state === 'sent' || isBeingMade}
+        isJustSent={order.state === 'sent'}
         parameters={modelParameters(node, model, { entered: parameters, references: referenceNodes })}
         onSettingsChange={change}
         onGenerate={(request) => void generate(request)}
@@ -99,6 +100,8 @@ interface GenerationFormProps extends Omit<DirectGenerationBarProps, 'onGenerate
   candidates: readonly DirectModel[];
   model: DirectModel;
   isSending: boolean;
+  /** Undo takes back the order then, and not its words. */
+  isJustSent: boolean;
   parameters: Record<string, string>;
   onSettingsChange(modelId: string, parameters?: Record<string, string>): void;
   onGenerate(request: DirectGenerationRequest): void;
@@ -190,7 +193,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         onInsert={(inserted, { start, end }) =>
           prompt.write(prompt.text.slice(0, start) + inserted + prompt.text.slice(end), start + inserted.length)
         }
-        onUndo={prompt.undo}
+        onUndo={() => !props.isJustSent && prompt.undo()}
         onRedo={prompt.redo}
       />
       <Foot

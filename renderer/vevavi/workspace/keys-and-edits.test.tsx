@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { beforeEach, expect, test } from 'vitest';
+import { run } from '../../testing/conversation-states.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 
@@ -270,6 +271,45 @@ test('keys write in the prompt of a card, but an undo with nothing written there
   expect(page.news()).toEqual([]);
   await page.key('z', ctrl);
   expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
+});
+
+test('an undo right after an order takes back the order, also in the prompt that was sent, and then what came before', async () => {
+  const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'video', prompt: 'A boat' } } as const;
+  const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);
+  let revision = 0;
+  const tellRun = (status: 'running' | 'cancelled') => {
+    const order = run(status, 0, { title: 'Direct video generation', vevaviNodeId: 'a' });
+    const replace = { type: 'replace' as const, runs: [order] };
+    const value = { streamId: 'runs', fromRevision: revision, toRevision: ++revision, sessionId };
+    const changes: [typeof replace] = [replace];
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'agent.runs.delta', value: { ...value, changes } } });
+  };
+  let end = (_error: Error) => {};
+  page.desktop.answerCommand('vevavi.directGenerateImage', () => {
+    tellRun('running');
+    return new Promise((_resolve, reject) => (end = reject));
+  });
+  page.desktop.answerCommand('agent.cancel', () => {
+    tellRun('cancelled');
+    end(new Error('Stopped'));
+  });
+  await page.click('a');
+  await page.settle();
+  const prompt = page.container.querySelector<HTMLElement>('.generation-bar [contenteditable]')!;
+  prompt.focus();
+  prompt.textContent = 'A boat at dawn';
+  await act(async () => void prompt.dispatchEvent(new InputEvent('input', { bubbles: true })));
+  await page.key('Enter', ctrl);
+  await page.key('z', ctrl);
+  expect(page.news().map(({ type }) => type)).toEqual([
+    'vevavi.node.update',
+    'vevavi.directGenerateImage',
+    'agent.cancel',
+  ]);
+  expect(page.container.querySelector('.stage__notice')?.textContent).toContain('Stopped');
+  expect(prompt.textContent).toBe('A boat at dawn');
+  await page.key('z', ctrl, page.card('a'));
+  expect(page.news().at(-1)).toEqual({ type: 'vevavi.undo', sessionId });
 });
 
 test('a letter that is typed at a card with an open prompt goes there', async () => {

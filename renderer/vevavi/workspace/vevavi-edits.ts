@@ -33,6 +33,7 @@ import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.j
 import { selectionKey } from '../rules/effective-selection.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
+import { takeBackOrders } from './take-back-orders.js';
 import { tellUnseenStep } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
@@ -45,6 +46,8 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const { geometry, invoke, ownMoves } = context;
   await geometry.settled();
   if (await takeBackRenaming(context.replica, direction)) return;
+  // The last thing that the user has done may be an order.
+  if (direction === 'undo' && (await takeBackOrders(context, lastChange(context)?.createdAt, 1))) return;
   await tellUnseenStep(context, async () => {
     let keepsContent: boolean | undefined;
     await showStep(context, direction, async (sessionId) => {
@@ -57,9 +60,13 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   });
 }
 
+const lastChange = ({ conversation }: VevaviContext) =>
+  conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
+
 /** Undoes or redoes this change with all that come before it on the way. */
 export async function goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void> {
-  const { id: revisionId, direction } = entry;
+  const { id: revisionId, direction, createdAt } = entry;
+  if (direction === 'undo') await takeBackOrders(context, createdAt);
   // It must not overtake a move that is still on its way.
   await context.geometry.settled();
   await showStep(context, direction, (sessionId) =>
