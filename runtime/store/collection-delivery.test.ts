@@ -154,6 +154,18 @@ it('gives a card its earlier picture back when undo takes back a new one, and ke
   expect(card().file!.revisions).toHaveLength(2);
 });
 
+it('says that the other pictures of an order stay when undo gives a card its earlier one back', async () => {
+  const { services, vevaviId, draft, picture, canvas, deliver } = openStudio();
+  const order = { targetNodeId: draft, agentRunId: 'run' };
+  await deliver([picture('one')], { ...order, externalExecutionId: 'first' });
+  const versions = ['two', 'three', 'four'].map(picture);
+  const { nodeIds } = await deliver(versions, { ...order, externalExecutionId: 'second' });
+  const undo = () => services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  const shown = () => nodeIds.map((nodeId) => canvas().nodes.find(({ id }) => id === nodeId)?.data.items?.[0]?.id);
+  expect(undo()).toMatchObject({ keepsContent: true });
+  expect(shown()).toEqual(['one', 'three', 'four']);
+});
+
 it('gives back the empty draft when undo takes back a free track, and the track with redo, also once another has come', async () => {
   const { services, vevaviId, vevaviRoot, draft, picture, canvas, deliver } = openStudio();
   const track = (id: string): ArtifactItem => ({ ...picture(id), name: `${id}.mp3`, kind: 'audio' });

@@ -38,6 +38,11 @@ interface HistorySteps {
   isAbandoned?: boolean;
 }
 
+interface CardContent {
+  nodeId: string;
+  revisionId: string;
+}
+
 /** Undo and redo. */
 export class VevaviRevisionService {
   readonly #deps: VevaviRevisionServiceDependencies;
@@ -83,13 +88,12 @@ export class VevaviRevisionService {
       const isTaken =
         this.#showEarlierMedia(sessionOrVevaviId, direction, target) || this.#restore(vevaviId, direction, steps);
       if (!isStep) reason = target.reason;
-      // Of the step that has filled a card, undo takes back no more than its relations. An earlier text or picture is back.
-      const filledWith = isDifference(target.step) ? Object.values(target.step.rewrittenTexts) : [];
+      // Undo brings back an earlier text or picture, and otherwise leaves what the step itself has brought.
       const left = staying.length > 0 ? this.#untoldContent(vevaviId, target) : [];
-      keepsContent ||= left.some((revisionId) => filledWith.includes(revisionId));
+      keepsContent ||= left.some((content) => isBroughtBy(target, content));
       if (!isTaken && staying.length > 0) {
         hasLeftContent = true;
-        for (const revisionId of staying) this.#toldRevisionIds.add(revisionId);
+        for (const { revisionId } of staying) this.#toldRevisionIds.add(revisionId);
       }
       if (isTaken && !isStep) order = orderOf(target.id);
       isStep ||= isTaken;
@@ -260,7 +264,7 @@ export class VevaviRevisionService {
   }
 
   /** The revisions that cards on the canvas have got with this step or since, but for those that undo has left before. */
-  #untoldContent(vevaviId: string, entry: StoredVevaviHistoryEntry): string[] {
+  #untoldContent(vevaviId: string, entry: StoredVevaviHistoryEntry): CardContent[] {
     const before = new Map(entry.step.nodes.map(({ id, currentRevisionId }) => [id, currentRevisionId]));
     return [...this.#deps.stepEffects.readTouched(vevaviId, [entry]).nodes.values()].flatMap(
       ({ id, currentRevisionId, trashedAt }) =>
@@ -269,7 +273,7 @@ export class VevaviRevisionService {
         currentRevisionId === before.get(id) ||
         this.#toldRevisionIds.has(currentRevisionId)
           ? []
-          : [currentRevisionId],
+          : [{ nodeId: id, revisionId: currentRevisionId }],
     );
   }
 
@@ -305,6 +309,10 @@ export class VevaviRevisionService {
     return { next, stepCount };
   }
 }
+
+/** On a card that the step has filled, or made. */
+const isBroughtBy = ({ step }: StoredVevaviHistoryEntry, { nodeId, revisionId }: CardContent): boolean =>
+  isDifference(step) && (step.rewrittenTexts[nodeId] === revisionId || step.addedNodeIds.includes(nodeId));
 
 const oppositeOf = (direction: VevaviHistoryDirection) => (direction === 'undo' ? 'redo' : 'undo');
 
