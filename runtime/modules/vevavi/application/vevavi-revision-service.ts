@@ -310,7 +310,7 @@ export class VevaviRevisionService {
   }
 }
 
-/** On a card that the step has filled, or made. */
+/** Whether the step has filled the card with it, or made the card. */
 const isBroughtBy = ({ step }: StoredVevaviHistoryEntry, { nodeId, revisionId }: CardContent): boolean =>
   isDifference(step) && (step.rewrittenTexts[nodeId] === revisionId || step.addedNodeIds.includes(nodeId));
 
