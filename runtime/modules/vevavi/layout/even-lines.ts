@@ -168,18 +168,20 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
   const before = level === 'single' ? new Map<LinedCard, LinedCard[]>() : cardsBefore(inTurn, axes, closeness);
   const lines: LinedCard[][] = [];
+  const longest: number[] = [];
   const lineOf = new Map<LinedCard, number>();
   for (const card of inTurn) {
     const inWay = before.get(card) ?? [];
     // A line stands behind all that is in the way of its cards.
     const earliest = Math.max(-1, ...inWay.map((other) => lineOf.get(other)!)) + 1;
-    const lineWhere = (isLevel: (line: readonly LinedCard[]) => boolean) =>
-      lines.findIndex((line, at) => at >= earliest && isLevel(line));
-    const exact = lineWhere((line) => line.some((other) => areEven(card[along], other[along])));
+    const lineWhere = (isLevel: (line: readonly LinedCard[], at: number) => boolean) =>
+      lines.findIndex((line, at) => at >= earliest && isLevel(line, at));
+    // The last one of a line is the nearest.
+    const exact = lineWhere((line) => areEven(card[along], line.at(-1)![along]));
     // Where cards follow what stands before them, only those stay level that are so already.
     const mayBeNear = level !== 'first' || inWay.length === 0;
-    const isNear = (line: readonly LinedCard[]) => {
-      const lengths = [card[length], Math.max(...line.map((other) => other[length]))] as const;
+    const isNear = (line: readonly LinedCard[], at: number) => {
+      const lengths = [card[length], longest[at]!] as const;
       const within = levelWithin(Math.min(...lengths), Math.max(...lengths));
       // A row may rise and fall as it was laid by hand.
       const middle = line[axes === vertical ? line.length >> 1 : 0]!;
@@ -188,6 +190,7 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
     const found = exact < 0 ? lineWhere(isNear) : exact;
     const at = found < 0 ? lines.length : found;
     lineOf.set(card, at);
+    longest[at] = Math.max(card[length], longest[at] ?? 0);
     if (at === lines.length) lines.push([card]);
     else lines[at]!.push(card);
   }

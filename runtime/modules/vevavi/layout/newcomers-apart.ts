@@ -27,7 +27,7 @@ export function withNewcomersApart(
     return { card, others: others.filter((other) => other !== card && isWellOver(card, other)) };
   });
   if (piled.every(({ others }) => others.length === 0)) return placed;
-  const lines = exactLines(cards);
+  const lines = exactLines(cards, grid);
   const broken = brokenOf(lines, placed);
   const linesOf = ({ nodeId }: VevaviCard) => lines.filter(({ ids }) => ids.includes(nodeId)).length;
   // Whatever came last stands in line with fewer others.
@@ -96,13 +96,16 @@ interface ExactLine {
 }
 
 /** The neighbours that stand exactly beside or beneath one another. */
-function exactLines(cards: readonly VevaviCard[]): ExactLine[] {
+function exactLines(cards: readonly VevaviCard[], grid: RectangleGrid): ExactLine[] {
   return Object.values(layoutAxes).flatMap(({ along, across, length }) =>
     cards.flatMap((card) => {
-      const [next] = cards
-        .filter((other) => areEven(card[across], other[across]) && other[along] >= card[along] + card[length])
+      const end = card[along] + card[length];
+      const [next] = grid
+        .numbersAt({ ...card, [along]: end, [length]: card[length] + 1 })
+        .map((number) => cards[number]!)
+        .filter((other) => areEven(card[across], other[across]) && other[along] >= end)
         .sort((one, other) => one[along] - other[along]);
-      const isNear = next && next[along] - card[along] - card[length] <= Math.min(card[length], next[length]);
+      const isNear = next && next[along] - end <= Math.min(card[length], next[length]);
       return isNear ? [{ along: across, ids: [card.nodeId, next.nodeId] as [string, string] }] : [];
     }),
   );
