@@ -12,6 +12,7 @@ import type { ArtifactVersionMetadata } from '../assets/artifact-version.js';
 import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import { groupByPlace } from '../vevavi/application/group-by-place.js';
+import { layOnTop } from '../vevavi/application/lay-on-top.js';
 import { shownEdgeChanges } from '../vevavi/application/shown-edge-changes.js';
 import type { MutateVevavi, VevaviChangeContext } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviRelationService } from '../vevavi/application/vevavi-relation-service.js';
@@ -304,6 +305,7 @@ export class PiArtifactCollectionDeliveryService {
     const madeIds = placed.flatMap(({ nodeId }) => (nodeId === targetNodeId ? [] : nodeId));
     const made = documents.findDocumentNodes(vevaviId, madeIds);
     const regroupedIds = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards: made });
+    const raisedIds = layOnTop(documents, vevaviId, { nodeIds: madeIds });
     // Undo takes the frame back with the picture. A first one stays, and takes little more room than the draft.
     const target = before.nodes.find(({ id }) => id === targetNodeId);
     const resizedGroupIds =
@@ -315,6 +317,7 @@ export class PiArtifactCollectionDeliveryService {
       ...changedVevaviNodeUpserts(documents, vevaviId, [
         ...placed.map(({ nodeId }) => nodeId),
         ...regroupedIds,
+        ...raisedIds,
         ...resizedGroupIds,
       ]),
       ...shownEdgeChanges({ nodes: before.nodes, edges }, { nodes, edges: documents.listDocumentEdges(vevaviId) }),

@@ -308,6 +308,26 @@ it.each<[string, { source: [number, number]; wall?: number; width: number }, (nu
   expect(found.map(({ x, y }) => (y === 200 ? x : `${x} ${y}`))).toEqual(places);
 });
 
+it('lays further results partly out of sight rather than upon other cards', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const poster = { width: 200, height: 300 };
+  const photos = [0, 1, 2, 3, 4, 5].map((at) => ({
+    id: `${at}`,
+    x: 240 + (at % 3) * 220,
+    y: Math.floor(at / 3) * 340,
+    data: { width: 200, height: 310 },
+  }));
+  addNodes({ id: 'first', x: 20, y: 20, data: poster }, { id: 'below', x: 0, y: 350, data: poster }, ...photos);
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 880, height: 800 }, zoom: 1 });
+  const origin = { sourceNodeIds: [], firstNodeId: 'first', isOfCard: true };
+  const [, ...others] = placement.nextForResults(sessionId, [poster, poster, poster], origin);
+  for (const place of others) {
+    expect(place.y).toBeGreaterThan(650);
+    expect(place.y).toBeLessThan(800);
+  }
+});
+
 it('leads the view not far away where it is full', () => {
   const wall = card('wall', 0, 0, 900);
   const view = { x: 0, y: 0, width: 300, height: 300 };

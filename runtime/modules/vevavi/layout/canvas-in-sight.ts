@@ -4,7 +4,7 @@ import { newCardGaps, newCardSize } from '../../../../shared/vevavi/new-card-gap
 import { type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { farthestCoordinate } from '../domain/vevavi-position.js';
-import { type AroundHand, type Arrangement, fitsInto, isHidden } from './places-at-hand.js';
+import { type AroundHand, type Arrangement, fitsInto, grownAlong, isHidden } from './places-at-hand.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, commonOf, grownBy, movedTo, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
@@ -88,9 +88,12 @@ export class CanvasInSight {
     return new CanvasInSight(nodes, new Map([...this.#measuredSizes, [nodeId, { width, height }]]), this.#sight);
   }
 
-  /** The canvas as if the user saw this much more of it on each side. */
-  withMoreInSight(reach: number): CanvasInSight {
-    const sight = this.#sight && { ...this.#sight, visibleBounds: grownBy(reach, this.#sight.visibleBounds) };
+  /** The canvas as if the user saw so much more of it on each side that this part of a card there is out of sight. */
+  withMoreInSight(part: number, { width, height }: Size): CanvasInSight {
+    const sight = this.#sight && {
+      ...this.#sight,
+      visibleBounds: grownAlong(this.#sight.visibleBounds, part * width, part * height),
+    };
     return new CanvasInSight(this.nodes, this.#measuredSizes, sight);
   }
 

@@ -32,8 +32,7 @@ export function placeOfPiece(canvas: CanvasInSight, { pieces, index, firstNodeId
   const block = boundsOf(lying);
   const wish: Wish = { places: [block], card: { ...block, isByUser: true }, near: [first] };
   // Rather partly out of sight than upon many cards.
-  const mostUnseen = (2 / 3) * Math.min(block.width, block.height);
-  const room = others.roomBeside(wish) ?? others.withMoreInSight(mostUnseen).roomBeside(wish);
+  const room = others.roomBeside(wish) ?? others.withMoreInSight(2 / 3, block).roomBeside(wish);
   const view = canvas.sees(first) ? canvas.view : undefined;
   return room ?? placesAtHand([lying], { taken: others.taken(), view })[0];
 }

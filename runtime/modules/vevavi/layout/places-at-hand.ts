@@ -169,7 +169,7 @@ function nearest(
   return best;
 }
 
-const grownAlong = ({ x, y, width, height }: Rectangle, across: number, down: number): Rectangle => ({
+export const grownAlong = ({ x, y, width, height }: Rectangle, across: number, down: number): Rectangle => ({
   x: x - across,
   y: y - down,
   width: width + 2 * across,

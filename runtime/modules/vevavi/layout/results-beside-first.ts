@@ -31,9 +31,13 @@ export function resultsBesideFirst(
   const room = inFreeRoom(canvas, first, { sizes, isOfCard });
   const way = room ? wayToFarthest(first, room) : Infinity;
   if (isBeside && way > farFromFirst) {
-    const beyond = canvas.withMoreInSight(Math.min(first.width, first.height) / 3);
-    const partlySeen = togetherInSight(beyond, first, { sizes, isOfCard });
-    if (partlySeen && wayBetween(first, boundsOf(partlySeen)) < way / 2) return partlySeen;
+    const partlySeen = (unseen: number) =>
+      togetherInSight(canvas.withMoreInSight(unseen, first), first, { sizes, isOfCard });
+    const near = partlySeen(1 / 3);
+    if (near && wayBetween(first, boundsOf(near)) < way / 2) return near;
+    // Rather that than upon others.
+    const clear = room ?? partlySeen(2 / 3);
+    if (clear) return clear;
   }
   if (room) return room;
   const [usual] = lines;
