@@ -129,7 +129,7 @@ interface Nearness {
 type Closeness = Record<'x' | 'y', Nearness>;
 
 const near: Nearness = {
-  levelWithin: (shorter) => Math.min(shorter / 2, Math.max(48, shorter / 4)),
+  levelWithin: (shorter) => Math.min(shorter / 2, Math.max(52, shorter / 4)),
   isGapNear: (gap, usual) => gap < placementGap || (!isClearGap(gap, usual) && Math.abs(gap - usual) <= 48),
 };
 const amongCards: Closeness = { x: near, y: near };
