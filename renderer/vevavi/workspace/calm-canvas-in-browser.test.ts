@@ -236,6 +236,24 @@ test.each(['card', 'hand', 'tool', 'Split', 'Resize', 'message'])(
   },
 );
 
+test('the held space bar selects no card again that a click on the ground has left', async () => {
+  const page = await openWhole('vevavi');
+  await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first().click();
+  const selected = page.locator('.react-flow__node.selected');
+  const stage = (await page.locator('.stage').boundingBox())!;
+  await page.mouse.move(stage.x + stage.width - 30, stage.y + stage.height / 2);
+  await page.keyboard.down(' ');
+  await page.locator('.react-flow__pane.draggable').waitFor();
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.keyboard.up(' ');
+  await expect.poll(() => selected.count(), inTime).toBe(0);
+  await page.keyboard.press(' ');
+  await drawn(page);
+  expect(await selected.count()).toBe(0);
+  await page.close();
+});
+
 test('the hand moves the view also where it takes hold of a card, and a click selects that', async () => {
   const page = await openWhole('vevavi');
   await page.getByRole('button', { name: 'Select nodes' }).click();

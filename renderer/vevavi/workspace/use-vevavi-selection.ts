@@ -70,7 +70,12 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
         if (renamingGroupId) view.update({ renamingGroupId });
       },
 
-      onPaneClick: () => view.update({ selectedNodeIds: [], selectedEdgeIds: [], contextMenu: undefined }),
+      onPaneClick() {
+        view.update({ selectedNodeIds: [], selectedEdgeIds: [], contextMenu: undefined });
+        // The graph view would select a card again that has kept the focus, as soon as the space bar is held.
+        const { activeElement } = document;
+        if (activeElement?.matches('.react-flow__node')) (activeElement as HTMLElement).blur();
+      },
 
       onSelectionStart: () => view.update({ rubberBandActive: true, selectedEdgeIds: [] }),
       onSelectionEnd: () =>
