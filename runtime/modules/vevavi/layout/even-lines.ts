@@ -163,7 +163,7 @@ function isNext(one: Rectangle, other: Rectangle, axes: LayoutAxes): boolean {
 
 /** Puts cards level, and each line behind what stands before it. */
 function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, closeness: Closeness): LinedCard[] {
-  const { along, length } = axes;
+  const { along, across, length } = axes;
   const { isGapNear, levelWithin } = closeness[along];
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
   const before = level === 'single' ? new Map<LinedCard, LinedCard[]>() : cardsBefore(inTurn, axes, closeness);
@@ -197,9 +197,9 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
 
   const starts = lines.map((line) => {
     const { value, times } = mostShared(line.map((card) => card[along]))!;
-    // Others may stand evenly beneath the first group of a row, which the rest follows where no two agree.
-    const [first] = line.filter(({ isGroup }) => isGroup).toSorted((one, other) => one.x - other.x);
-    return axes === vertical && times === 1 && first ? first.y : value;
+    // Others may stand evenly behind the first group of a line, which the rest follows where no two agree.
+    const [first] = line.filter(({ isGroup }) => isGroup).toSorted((one, other) => one[across] - other[across]);
+    return times === 1 && first ? first[along] : value;
   });
   const straight = new Map(lines.flatMap((line, at) => line.map((card) => [card, starts[at]!] as const)));
   const endBefore = (line: readonly LinedCard[], places: ReadonlyMap<LinedCard, number>) =>
