@@ -23,7 +23,7 @@ export function reducingScale(
   return Math.max(side / along, Math.min(leastAcross / across, mostAlong / along));
 }
 
-/** Cards show only the middle of long pictures, up to 9/5 as wide as high. Browsers and formats refuse very long ones. */
+/** Tiles show only the middle of long pictures, up to 9/5 as wide as high. Browsers and formats refuse very long ones. */
 export function pictureCopyScale(picture: Size, side: PictureCopySide): number {
   return reducingScale(picture, { side, leastAcross: Math.round(0.56 * side), mostAlong: 16 * side });
 }

@@ -107,6 +107,10 @@ export function preserveVevaviNodeAspectSize(
   return { width: Math.round(fitting), height: Math.round(fitting / aspectRatio) };
 }
 
+/** Whether a card has another shape than its picture, which is shown whole in it. */
+export const isLongerThanCard = (aspectRatio: number) =>
+  aspectRatio > widestAspectRatio || aspectRatio < narrowestAspectRatio;
+
 export function vevaviItemAspectRatio(item: { width?: unknown; height?: unknown }): number | undefined {
   const width = Number(item.width);
   const height = Number(item.height);

@@ -3,7 +3,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { MediaKind, Size } from '../../../shared/contracts/foundation.js';
 import { codePreviewLanguage } from '../../../shared/files/code-preview.js';
 import { smallestPictureCopy } from '../../../shared/files/picture-copy.js';
-import { vevaviItemAspectRatio } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { isLongerThanCard, vevaviItemAspectRatio } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { type Preview, usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
@@ -109,13 +109,16 @@ function TileContent({
       onRatio(currentTarget.naturalWidth / currentTarget.naturalHeight);
       // Not by state: hundreds of tiles would be drawn once more.
       currentTarget.toggleAttribute('data-see-through', mayBeTransparent(item));
+      markLong(currentTarget, currentTarget.naturalWidth / currentTarget.naturalHeight);
     };
     return <img src={src} alt={name} draggable={false} decoding="async" onLoad={onImageLoad} onError={onError} />;
   }
   const film = filmHandlers(preview);
   const onMetadata = (event: SyntheticEvent<HTMLVideoElement>) => {
     film.onLoadedMetadata(event);
-    onRatio(event.currentTarget.videoWidth / event.currentTarget.videoHeight);
+    const { currentTarget } = event;
+    onRatio(currentTarget.videoWidth / currentTarget.videoHeight);
+    markLong(currentTarget, currentTarget.videoWidth / currentTarget.videoHeight);
   };
   return (
     <video
@@ -130,6 +133,8 @@ function TileContent({
     />
   );
 }
+
+const markLong = (picture: HTMLElement, ratio: number) => picture.toggleAttribute('data-long', isLongerThanCard(ratio));
 
 /** `icon` stands for a file as long as it shows nothing of itself. */
 const looks: Readonly<Record<MediaKind, { icon: IconName; hasPicture: boolean }>> = {

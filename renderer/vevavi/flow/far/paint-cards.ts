@@ -1,5 +1,6 @@
 import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { isLongerThanCard } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { nodePresentation } from '../../node/node-presentation.js';
 import type { PlacedCard } from './placed-cards.js';
 
@@ -35,7 +36,7 @@ function paintCard(card: PlacedCard, paint: CardPaint): void {
     fill(card, colors.paper, paint);
     paintLines(card, paint);
   } else if (shown.length === 1) {
-    paintAsset(card, shown[0], paint);
+    paintAsset(card, shown[0], paint, isLongerThanCard);
   } else {
     fill(card, colors.paper, paint);
     const columns = Math.ceil(shown.length / 2);
@@ -64,16 +65,23 @@ function paintLines({ x, y, width, height }: Rectangle, { surface, colors }: Car
   for (let line = y + 16; line < y + height - 14; line += 20) surface.fillRect(x + 12, line, width - 24, 7);
 }
 
-function paintAsset(place: Rectangle, item: ArtifactItem | undefined, paint: CardPaint): void {
+function paintAsset(
+  place: Rectangle,
+  item: ArtifactItem | undefined,
+  paint: CardPaint,
+  isWhole: (aspectRatio: number) => boolean = () => false,
+): void {
   const picture = item && paint.pictureOf(item);
   if (!picture) {
     fill(place, item?.kind === 'audio' ? paint.colors.paper : paint.colors.surface, paint);
     return;
   }
-  // Fills the place and is cut where it is too long, like the pictures of cards.
-  const scale = Math.max(place.width / picture.width, place.height / picture.height);
-  const width = place.width / scale;
-  const height = place.height / scale;
-  const [left, top] = [(picture.width - width) / 2, (picture.height - height) / 2];
-  paint.surface.drawImage(picture, left, top, width, height, place.x, place.y, place.width, place.height);
+  // Fills the place and is cut where it is longer, or lies whole in its corner, like the pictures of cards.
+  const across = place.width / picture.width;
+  const down = place.height / picture.height;
+  const scale = isWhole(picture.width / picture.height) ? Math.min(across, down) : Math.max(across, down);
+  const width = Math.min(place.width, scale * picture.width);
+  const height = Math.min(place.height, scale * picture.height);
+  const [left, top] = [(picture.width - width / scale) / 2, (picture.height - height / scale) / 2];
+  paint.surface.drawImage(picture, left, top, width / scale, height / scale, place.x, place.y, width, height);
 }
