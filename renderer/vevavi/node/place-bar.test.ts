@@ -150,6 +150,18 @@ test('the line of a card that grows in its place leaves the card free', () => {
   expect(overlaps(grown, placeBars({ card: grown, stage }, sizes, { stood, since: 'still' }).prompt!)).toBe(false);
 });
 
+test.each(['moving', 'moved', 'still'] as const)(
+  'the tools of a card out of sight are so, too: the view is %s',
+  (since) => {
+    const sizes = { tools: tools.bar };
+    const stood = placeBars({ card: at(400, 300), stage }, sizes, afresh);
+    const scene = { card: at(400, -500), stage };
+    const gone = placeBars(scene, sizes, { stood, since });
+    expect(gone.tools!.x + gone.tools!.width).toBeLessThanOrEqual(0);
+    expect(placeBars(scene, sizes, { stood: gone, since: 'still' })).toEqual(gone);
+  },
+);
+
 test('the bars of a card stay while others come beside it, and a prompt opens where it is pressed', () => {
   const sizes = { prompt: { width: 240, height: 40 }, tools: { width: 280, height: 40 } };
   const open = { ...sizes, prompt: { width: 432, height: 144 } };

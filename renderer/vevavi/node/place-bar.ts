@@ -88,7 +88,8 @@ export function placeBars(
     if (!bar) continue;
     const wish: BarPlace = { ...scene, bar, side: name === 'tools' ? 'top' : 'bottom', tools: placed.tools };
     const kept = before?.at && { ...bar, ...pointOf(before.at, wish), at: before.at };
-    const stays = kept && isLine(before) === isLine(bar) && (since === 'moving' || canStay(kept, wish, since));
+    const stays =
+      kept && isInView(wish) && isLine(before) === isLine(bar) && (since === 'moving' || canStay(kept, wish, since));
     const opensAt = before?.at && { ...before, ...pointOf(before.at, { ...wish, bar: before }) };
     // While the view moves, what is folded stays so.
     const isFolded = isLine(bar) && (bar.width < leastLine || (before && !before.at && since === 'moving'));
@@ -104,7 +105,7 @@ function canStay(place: Rectangle & { at: Standing }, wish: BarPlace, since: 'st
     return isLine(bar) ? !isOverOwn(place, wish) && !hidesMiddle(place, wish) : !(tools && overlaps(place, tools));
   }
   const hidesOther = others.some((other) => overlaps(other, place, -rimOnTheWay));
-  return isLine(bar) && isInView(wish) && !hidesOther && !isOverOwn(place, wish);
+  return isLine(bar) && !hidesOther && !isOverOwn(place, wish);
 }
 
 const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
