@@ -218,15 +218,14 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
   });
   const hasNames = axes === vertical && lines.some((line, at) => gaps[at]! < Infinity && line.some(hasNameAbove));
   // Lines of text that stand close belong together, as those of a poem do.
-  const isClose = (at: number) =>
-    axes === vertical && gaps[at]! >= 0 && gaps[at]! < 2 * placementGap && lines[at]!.every(isText);
+  const isClose = (at: number) => axes === vertical && gaps[at]! < 2.5 * placementGap && lines[at]!.every(isText);
   const [close, wide] = [gaps.filter((_, at) => isClose(at)), gaps.filter((_, at) => !isClose(at))];
   const usualClose = usualGap(close);
   const usualWide = usualGap(wide, hasNames ? roomForNames : 0) ?? gapForWant(axes);
   const placed = new Map<LinedCard, number>();
   for (const [at, line] of lines.entries()) {
     const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
-    const usual = isClose(at) ? usualClose! : usualWide;
+    const usual = isClose(at) ? (usualClose ?? usualWide) : usualWide;
     // Groups have been laid apart as somebody wanted them.
     const isLeft = gap >= placementGap && line.some(({ isGroup }) => isGroup);
     const isNear = !isLeft && isGapNear(gap, usual, Math.min(...line.map((card) => card[length])));

@@ -346,6 +346,17 @@ it.each<[string, 'nodes' | undefined, [x: number, y: number, width: number][]]>(
     ],
   ],
   [
+    'written close, with one line over the next',
+    undefined,
+    [
+      [0, 0, 97],
+      [3, 94, 84],
+      [0, 128, 97],
+      [2, 192, 97],
+      [0, 256, 97],
+    ],
+  ],
+  [
     'selected, also when one gap is much wider',
     'nodes',
     [
