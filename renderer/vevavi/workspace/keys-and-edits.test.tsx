@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { beforeEach, expect, test } from 'vitest';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
@@ -310,6 +311,18 @@ test('an undo right after an order takes back the order, also in the prompt that
   expect(prompt.textContent).toBe('A boat at dawn');
   await page.key('z', ctrl, page.card('a'));
   expect(page.news().at(-1)).toEqual({ type: 'vevavi.undo', sessionId });
+});
+
+test.each([
+  ['stops a text that is being written for points', { requestedKind: 'text' }, 'agent.cancel'],
+  ['leaves what costs nothing to the history', { imageTransform: { kind: 'crop' } }, 'vevavi.undo'],
+])('undo %s', async (_, draft, command) => {
+  const data = { title: 'Boat', items: undefined, draft } as VevaviNode['data'];
+  const session = { runs: [run('running', 0, { vevaviNodeId: 'a' })] };
+  const page = await openVevavi({ nodes: [sampleNode({ id: 'a', kind: 'instruction', data })], session });
+  await page.key('z', ctrl);
+  const steps = page.desktop.commands.filter(({ type }) => ['agent.cancel', 'vevavi.undo'].includes(type));
+  expect(steps).toMatchObject([{ type: command }]);
 });
 
 test('a letter that is typed at a card with an open prompt goes there', async () => {
