@@ -133,6 +133,8 @@ const near: Nearness = {
   isGapNear: (gap, usual) => gap < placementGap || (!isClearGap(gap, usual) && Math.abs(gap - usual) <= 48),
 };
 const amongCards: Closeness = { x: near, y: near };
+/** The first card of a group stays in its frame, and the others come to it. */
+export const amongMembers: Closeness = { ...amongCards };
 /** Selected cards of about one size share a row if they reach into it, and a hole for one card is closed. */
 export const amongSelected: Closeness = {
   x: {
@@ -162,7 +164,13 @@ function isNext(one: Rectangle, other: Rectangle, axes: LayoutAxes): boolean {
 }
 
 /** Puts cards level, and each line behind what stands before it. */
-function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, closeness: Closeness): LinedCard[] {
+function inLines(
+  cards: readonly LinedCard[],
+  axes: LayoutAxes,
+  level: Level,
+  closeness: Closeness,
+  mayFirstGoBack = closeness === amongCards,
+): LinedCard[] {
   const { along, across, length } = axes;
   const { isGapNear, levelWithin } = closeness[along];
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
@@ -236,7 +244,34 @@ function inLines(cards: readonly LinedCard[], axes: LayoutAxes, level: Level, cl
     const place = isApart ? Math.max(start, end + Math.min(gap, usual)) : even;
     for (const card of line) placed.set(card, Math.round(place));
   }
+  const wayOf = (card: LinedCard) => placed.get(card)! - card[along];
+  const ways = mayFirstGoBack ? waysOfFirst(lines, before, wayOf) : undefined;
+  if (ways?.size) {
+    const back = cards.map((card) => ({ ...card, [along]: card[along] - (ways.get(card) ?? 0) }));
+    return inLines(back, axes, level, closeness, false);
+  }
   return cards.map((card) => ({ ...card, [along]: placed.get(card)! }));
+}
+
+/** The way that all cards behind a single first one have gone for it, so that it has to go back instead. */
+function waysOfFirst(
+  lines: readonly (readonly LinedCard[])[],
+  before: ReadonlyMap<LinedCard, readonly LinedCard[]>,
+  wayOf: (card: LinedCard) => number,
+): Map<LinedCard, number> {
+  const firsts = new Set(
+    lines.flatMap((line) => (line.length === 1 && before.get(line[0]!)?.length === 0 ? line : [])),
+  );
+  const behind = listsByKey(
+    [...before].flatMap(([card, inWay]) =>
+      inWay.filter((other) => firsts.has(other)).map((other) => [other, wayOf(card)] as const),
+    ),
+  );
+  return new Map(
+    [...behind].flatMap(([first, ways]) =>
+      ways.length > 1 && ways[0] !== 0 && ways.every((way) => way === ways[0]) ? [[first, ways[0]!] as const] : [],
+    ),
+  );
 }
 
 /** Which cards stand in the way of each, towards the start of the axis. */

@@ -304,10 +304,7 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
 
 it('brings the first card back to the others, and not all others to it', () => {
   const rows = [...row(100, { a: 0, b: 174, c: 348 }), ...row(232, { d: 0, e: 174, f: 348 })];
-  const nodes = nodesOf([['title', 0, -20], ...rows]);
-  const { positions } = tidyInPlace({ nodes, edges: [] }, { isAll: true });
-  expect(positions.slice(1).map(({ nodeId, x, y }) => [nodeId, x, y])).toEqual(rows);
-  expect(positions[0]).toMatchObject({ x: 0, y: -32 });
+  expect(moves([['title', 0, -20], ...rows])).toEqual({ title: [0, -32] });
 });
 
 it('makes one row of photos that falls a little from one to the next', () => {

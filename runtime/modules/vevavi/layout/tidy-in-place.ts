@@ -2,7 +2,7 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
-import { amongSelected, inEvenLines, inRows, inSingleLine, mayBeInRows } from './even-lines.js';
+import { amongMembers, amongSelected, inEvenLines, inRows, inSingleLine, mayBeInRows } from './even-lines.js';
 import { withNewcomersApart } from './newcomers-apart.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
@@ -38,17 +38,16 @@ export function tidyInPlace(
   const isSelected = input.options?.scope === 'nodes';
   const areCards = !cards.some(({ isGroup }) => isGroup);
   const inLine = (placed: readonly VevaviCard[]) => {
-    if (!isSelected) return inEvenLines(placed);
+    if (!isSelected) return inEvenLines(placed, room ? amongMembers : undefined);
     const line = inSingleLine(placed, areCards ? amongSelected : undefined);
     if (line) return line;
     return areCards && mayBeInRows(placed) ? tidied(placed, inRows) : inEvenLines(placed);
   };
   const inPlace = (laid: readonly VevaviCard[]) => tidied(pilesApart(laid, input), inLine);
-  const apart = withNewcomersApart(cards, inPlace, {
+  const even = withNewcomersApart(cards, inPlace, {
     inOwnRows: isSelected && areCards ? (laid) => tidied(laid) : undefined,
     room,
   });
-  const even = isAll ? withMostStaying(cards, apart) : apart;
   const placed = room
     ? tidied(
         even.map((card) => ({ ...card, ...notBefore(room, card) })),
@@ -61,18 +60,6 @@ export function tidyInPlace(
   const nodeIds = nodes.map(({ id }) => id);
   const componentCount = graphComponents(nodeIds, edges).length;
   return vevaviLayoutResult(isWithin ? placed : cards, nodeIds, componentCount);
-}
-
-/** Where most cards have gone the same way for a few that stood above or before them, these come to them instead. */
-function withMostStaying(cards: readonly VevaviCard[], placed: readonly VevaviCard[]): readonly VevaviCard[] {
-  const wayOfMost = (axis: 'x' | 'y') => {
-    const ways = placed.map((card, at) => card[axis] - cards[at]![axis]).sort((one, other) => one - other);
-    const middle = ways[Math.floor(ways.length / 2)]!;
-    const countOf = (value: number) => ways.filter((way) => way === value).length;
-    return 2 * countOf(middle) > Math.max(ways.length, 4 * countOf(0)) ? middle : 0;
-  };
-  const [x, y] = [wayOfMost('x'), wayOfMost('y')];
-  return placed.map((card) => ({ ...card, x: card.x - x, y: card.y - y }));
 }
 
 const notBefore = (room: Point, { x, y }: Point) => ({ x: Math.max(room.x, x), y: Math.max(room.y, y) });
