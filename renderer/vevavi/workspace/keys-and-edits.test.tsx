@@ -314,15 +314,22 @@ test('an undo right after an order takes back the order, also in the prompt that
 });
 
 test.each([
-  ['stops a text that is being written for points', { requestedKind: 'text' }, 'agent.cancel'],
-  ['leaves what costs nothing to the history', { imageTransform: { kind: 'crop' } }, 'vevavi.undo'],
-])('undo %s', async (_, draft, command) => {
+  ['undo stops a text that is being written for points', 'z', { requestedKind: 'text' }, ['agent.cancel']],
+  ['undo leaves what costs nothing to the history', 'z', { imageTransform: { kind: 'crop' } }, ['vevavi.undo']],
+  [
+    'a card that is deleted takes its order along',
+    'Delete',
+    { requestedKind: 'text' },
+    ['vevavi.node.remove', 'agent.cancel'],
+  ],
+])('%s', async (_, key, draft, expected) => {
   const data = { title: 'Boat', items: undefined, draft } as VevaviNode['data'];
   const session = { runs: [run('running', 0, { vevaviNodeId: 'a' })] };
   const page = await openVevavi({ nodes: [sampleNode({ id: 'a', kind: 'instruction', data })], session });
-  await page.key('z', ctrl);
-  const steps = page.desktop.commands.filter(({ type }) => ['agent.cancel', 'vevavi.undo'].includes(type));
-  expect(steps).toMatchObject([{ type: command }]);
+  await page.click('a');
+  await page.key(key, key === 'z' ? ctrl : {}, page.card('a'));
+  const steps = page.desktop.commands.map(({ type }) => type);
+  expect(steps.filter((type) => /cancel|undo|remove/.test(type))).toEqual(expected);
 });
 
 test('a letter that is typed at a card with an open prompt goes there', async () => {

@@ -1,3 +1,4 @@
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type {
@@ -33,7 +34,7 @@ import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.j
 import { selectionKey } from '../rules/effective-selection.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
-import { takeBackOrders } from './take-back-orders.js';
+import { openOrders, takeBackOrders } from './take-back-orders.js';
 import { tellUnseenStep } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
@@ -46,8 +47,8 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const { geometry, invoke, ownMoves } = context;
   await geometry.settled();
   if (await takeBackRenaming(context.replica, direction)) return;
-  // The last thing that the user has done may be an order.
-  if (direction === 'undo' && (await takeBackOrders(context, lastChange(context)?.createdAt, 1))) return;
+  const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
+  if (lastOrder) return takeBackOrders(context, [lastOrder]);
   await tellUnseenStep(context, async () => {
     let keepsContent: boolean | undefined;
     await showStep(context, direction, async (sessionId) => {
@@ -60,13 +61,18 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   });
 }
 
-const lastChange = ({ conversation }: VevaviContext) =>
-  conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
+/** The last thing that the user has done, if that was to order something. */
+function orderSinceLastChange(context: VevaviContext): AgentRun | undefined {
+  const change = context.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
+  const [order] = openOrders(context);
+  return order && change && change.createdAt > order.createdAt ? undefined : order;
+}
 
 /** Undoes or redoes this change with all that come before it on the way. */
 export async function goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void> {
   const { id: revisionId, direction, createdAt } = entry;
-  if (direction === 'undo') await takeBackOrders(context, createdAt);
+  const orders = direction === 'undo' ? openOrders(context).filter((order) => order.createdAt >= createdAt) : [];
+  await takeBackOrders(context, orders);
   // It must not overtake a move that is still on its way.
   await context.geometry.settled();
   await showStep(context, direction, (sessionId) =>
@@ -248,8 +254,14 @@ async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<bo
   const { conversation, geometry, invoke } = context;
   if (!conversation) return false;
   const named = withoutGroupMembers(nodeIds, conversation.nodes);
+  const orders = openOrders(context);
   await geometry.settled();
-  return Boolean(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: named }));
+  const isDone = Boolean(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: named }));
+  const { conversation: now } = context;
+  const isGone = ({ vevaviNodeId }: AgentRun) => vevaviNodeId && !now?.nodes.some(({ id }) => id === vevaviNodeId);
+  // What is made for a card would bring it back.
+  if (isDone && now?.vevaviId === conversation.vevaviId) void takeBackOrders(context, orders.filter(isGone));
+  return isDone;
 }
 
 export async function removeNodes(context: VevaviContext, nodeIds: string[]): Promise<void> {
