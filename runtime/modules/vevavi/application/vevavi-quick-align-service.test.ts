@@ -220,6 +220,24 @@ it.each([
   expect(Math.min(...next)).toBeGreaterThanOrEqual(Math.max(...pictures) + 150 + 24);
 });
 
+it('leaves pictures under their shots where a card below the storyboard keeps the next row from giving way', () => {
+  const { addCard, addNodes, groups, vevaviId, align } = open();
+  const rows = [0, 180].map((y) => [0, 1, 2, 3].map((shot) => ({ id: `${y} ${shot}`, x: shot * 284, y })));
+  for (const { id, x, y } of rows.flat())
+    addNodes({
+      id,
+      kind: 'instruction',
+      x,
+      y,
+      data: { title: id, description: 'What one sees', width: 220, height: 132 },
+    });
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Film', nodeIds: rows.flat().map(({ id }) => id) });
+  addCard('cello', 16, 75, { width: 120, height: 150, groupId });
+  addCard('guitar', 282, 111, { width: 155, height: 117, groupId });
+  addCard('banner', 0, 350, { width: 1_072, height: 340 });
+  expect(align({ scope: 'nodes', nodeIds: [groupId] }).movedNodeIds).toEqual([]);
+});
+
 it('keeps photos of one width at one distance, however long their captions are', () => {
   const { addCard, addNodes, align, placeOf } = open();
   const photos = [

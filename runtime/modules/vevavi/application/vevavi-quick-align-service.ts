@@ -116,7 +116,11 @@ export class VevaviQuickAlignService {
     const placed = besideOthers(
       { before: cardsAt([]), after: cardsAt(layout.positions) },
       stayingCards(others, drawnSizes),
-      (cards) => cardsAt(inLine(nodesAt(cards, laidOut)).positions),
+      (cards) => {
+        const given = new Set(cards.map(({ nodeId }) => nodeId));
+        const laid = nodesAt(cards, laidOut).filter(({ id }) => given.has(id));
+        return cardsAt(inLine(laid).positions).filter(({ nodeId }) => given.has(nodeId));
+      },
     );
     const places = new Map(placed.map(({ nodeId, x, y }) => [nodeId, { nodeId, x, y }]));
     const aligned = layout.positions.map(({ nodeId }) => places.get(nodeId)!);

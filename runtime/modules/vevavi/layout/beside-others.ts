@@ -1,6 +1,7 @@
-import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { roomForNames } from './even-lines.js';
+import { newcomersAmong } from './newcomers-apart.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, grownBy, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
@@ -21,6 +22,8 @@ export interface StayingCard extends Rectangle {
 const leastGap = 8;
 /** How far cards go aside together, as a part of the room that they take. */
 const farthestAside = 1 / 3;
+/** How far a card goes for a place of its own, in its widths and heights. Rather than farther, it stays where it stood. */
+const farthestApart = 7;
 /** How much of a card may be covered where nothing else helps. */
 const smallPart = 1 / 4;
 
@@ -33,19 +36,27 @@ export function besideOthers(
   others: readonly StayingCard[],
   inLine: (cards: readonly AlignedCard[]) => readonly AlignedCard[],
 ): readonly AlignedCard[] {
-  const { placed, areApart } = clearOfOthers(before, after, others);
+  const { placed, areApart, crowded } = clearOfOthers(before, after, others);
+  if (crowded) {
+    // They stay where they were laid, and the others get into line without them.
+    const rest = before.filter((card) => !crowded.includes(card));
+    return [...besideOthers({ before: rest, after: inLine(rest) }, others, inLine), ...crowded];
+  }
   if (!areApart) return placed;
   // Without the cards that have left their row, the others stand in line otherwise.
   const again = clearOfOthers(placed, inLine(placed), others);
   return again.areApart ? placed : again.placed;
 }
 
-/** `areApart` tells whether some had to leave their rows for places of their own. */
+/**
+ * `areApart` tells whether some had to leave their rows for places of their own. `crowded` are those that were laid on others
+ * and find no place near by.
+ */
 function clearOfOthers(
   before: readonly AlignedCard[],
   after: readonly AlignedCard[],
   others: readonly StayingCard[],
-): { placed: readonly AlignedCard[]; areApart?: boolean } {
+): { placed: readonly AlignedCard[]; areApart?: boolean; crowded?: readonly AlignedCard[] } {
   const grid = new RectangleGrid(others);
   const collisionsOf = (card: AlignedCard, at: number) => {
     const earlier = areasOf(before[at]!);
@@ -70,8 +81,11 @@ function clearOfOthers(
 
   const { placed, left } = withSomeLeft(before, after, isInWay);
   let areApart = false;
-  // The last one is that for which the others were to make room.
-  for (const at of left.toReversed()) {
+  const { newcomers } = newcomersAmong(before, (card, other) => overlapOf(card, other) > 0);
+  const isNewcomer = (at: number) => newcomers.includes(before[at]!);
+  // Newcomers first. Else the last one is that for which the others were to make room.
+  const inTurn = left.toReversed().sort((one, other) => Number(isNewcomer(other)) - Number(isNewcomer(one)));
+  for (const at of inTurn) {
     const card = placed[at]!;
     const rest = placed.filter((other) => other !== card);
     if (standsWell(card, rest)) continue;
@@ -82,8 +96,9 @@ function clearOfOthers(
       continue;
     }
     const isCovering = rest.some((other) => overlapOf(card, other) > 0);
-    if (isCovering && after.every((each, number) => collisionsOf(each, number).every(isSmall)))
-      return { placed: after };
+    if (!isCovering) continue;
+    if (after.every((each, number) => collisionsOf(each, number).every(isSmall))) return { placed: after };
+    if (newcomers.length > 0) return { placed, crowded: newcomers };
   }
   return { placed, areApart };
 }
@@ -108,7 +123,10 @@ function placesApart(
   const isNear = isAmongThem && Math.abs(near.x - card.x) <= 1.5 * card.width;
   const below = { x: block.x, y: block.y + block.height + roomForNames };
   const behind = { x: block.x + block.width + placementGap, y: block.y };
-  return (isNear ? [near, below, behind] : [below, behind]).map((place) => ({ ...card, ...place }));
+  const sizesAway = ({ x, y }: Point) => Math.abs(x - card.x) / card.width + Math.abs(y - card.y) / card.height;
+  return (isNear ? [near, below, behind] : [below, behind])
+    .filter((place) => sizesAway(place) <= farthestApart)
+    .map((place) => ({ ...card, ...place }));
 }
 
 const areaOf = ({ width, height }: Rectangle) => width * height;

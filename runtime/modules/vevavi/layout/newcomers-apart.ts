@@ -21,18 +21,9 @@ export function withNewcomersApart(
   { inOwnRows, room }: { inOwnRows?: InLine; room?: Point } = {},
 ): readonly VevaviCard[] {
   const placed = inLine(cards);
-  const grid = new RectangleGrid(cards);
-  const piled = cards.map((card) => {
-    const others = grid.numbersAt(card).map((number) => cards[number]!);
-    return { card, others: others.filter((other) => other !== card && isWellOver(card, other)) };
-  });
+  const { piled, lines, linesOf, newcomers } = newcomersAmong(cards);
   if (piled.every(({ others }) => others.length === 0)) return placed;
-  const lines = exactLines(cards, grid);
   const broken = brokenOf(lines, placed);
-  const linesOf = ({ nodeId }: VevaviCard) => lines.filter(({ ids }) => ids.includes(nodeId)).length;
-  // Whatever came last stands in line with fewer others.
-  const isNewer = (card: VevaviCard, other: VevaviCard) => linesOf(card) < linesOf(other);
-  const newcomers = piled.flatMap(({ card, others }) => (others.some((other) => isNewer(card, other)) ? card : []));
   // Cards that lie loosely on one another have no rows yet.
   const haveRows = piled.every(
     ({ card, others }) => others.length === 0 || newcomers.includes(card) || linesOf(card) > 0,
@@ -53,6 +44,21 @@ export function withNewcomersApart(
   const places = new Map(apart.map((card) => [card.nodeId, card]));
   const even = inLine(cards.map(({ nodeId }) => places.get(nodeId)!));
   return brokenOf(lines, even) <= broken ? even : placed;
+}
+
+/** Cards that were laid on others, which stand in line. */
+export function newcomersAmong<Card extends VevaviCard>(cards: readonly Card[], isOver = isWellOver) {
+  const grid = new RectangleGrid(cards);
+  const piled = cards.map((card) => {
+    const others = grid.numbersAt(card).map((number) => cards[number]!);
+    return { card, others: others.filter((other) => other !== card && isOver(card, other)) };
+  });
+  const lines = piled.some(({ others }) => others.length > 0) ? exactLines(cards, grid) : [];
+  const linesOf = ({ nodeId }: VevaviCard) => lines.filter(({ ids }) => ids.includes(nodeId)).length;
+  // Whatever came last stands in line with fewer others.
+  const isNewer = (card: VevaviCard, other: VevaviCard) => linesOf(card) < linesOf(other);
+  const newcomers = piled.flatMap(({ card, others }) => (others.some((other) => isNewer(card, other)) ? card : []));
+  return { piled, lines, linesOf, newcomers };
 }
 
 /** Whether only cards in the row of the newcomer make room for it, or only those in its column. */
