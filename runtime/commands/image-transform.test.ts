@@ -259,6 +259,23 @@ it('lays the pieces as they lie in the picture, clear of other cards, and one un
   expect(await corners(targetNodeId)).toEqual({ from: [0, 0], to: [49, 29] });
 });
 
+it('takes pieces back with one undo that lie in a group for want of room, and leaves them out of that', async () => {
+  const { transform, draft, canvas, send, sessionId, services, vevaviId } = await openPicture();
+  const targetNodeId = await draft('split');
+  const groupId = services.vevaviNodeCreations.addNode({
+    sessionOrVevaviId: vevaviId,
+    kind: 'group',
+    data: { title: 'Ideas', eyebrow: '', width: 5_000, height: 5_000 },
+    position: { x: -2_000, y: -2_000 },
+  });
+  const before = canvas().nodes.length;
+  await transform({ targetNodeId, pieces: [0, 20, 40].map((left) => ({ left, top: 0, width: 20, height: 60 })) });
+  expect(canvas().nodes).toHaveLength(before + 2);
+  expect(canvas().nodes.filter((node) => node.groupId === groupId && node.id !== targetNodeId)).toEqual([]);
+  await send({ type: 'vevavi.undo', sessionId });
+  expect(canvas().nodes).toHaveLength(before - 1);
+});
+
 it('frees the card when it fails or is stopped', async () => {
   const { transform, draft, runs, send, sessionId, database, canvas } = await openPicture();
   const targetNodeId = await draft();

@@ -304,10 +304,12 @@ export class PiArtifactCollectionDeliveryService {
     }
     const madeIds = placed.flatMap(({ nodeId }) => (nodeId === targetNodeId ? [] : nodeId));
     const made = documents.findDocumentNodes(vevaviId, madeIds);
-    const regroupedIds = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards: made });
+    const target = before.nodes.find(({ id }) => id === targetNodeId);
+    // Results belong together, and to no group in which they lie for want of room.
+    const group = before.nodes.filter(({ id }) => id === target?.groupId);
+    const regroupedIds = groupByPlace(this.#deps, vevaviId, { nodes: group, cards: made });
     const raisedIds = layOnTop(documents, vevaviId, { nodeIds: madeIds });
     // Undo takes the frame back with the picture. A first one stays, and takes little more room than the draft.
-    const target = before.nodes.find(({ id }) => id === targetNodeId);
     const resizedGroupIds =
       target?.currentRevisionId && target.groupId
         ? host.resizeGroupsToMembers(vevaviId, [target.groupId], [target.id])
