@@ -119,12 +119,13 @@ export function CropPicture({
     const by = arrows[event.key];
     const moved = by && area && changed(area, { grip: lastGrip.current, by, picture, keepsShape: event.shiftKey });
     const next = moved ?? stepped(event);
-    // Without a change of the frame, the last thing done is one of the canvas.
-    if (!next) return;
+    // One undo too many must not change the canvas behind, and close the tool with it.
+    const isStep = (event.ctrlKey || event.metaKey) && /^[zy]$/.test(pressedKey(event));
+    if (!next && !isStep) return;
     event.preventDefault();
     event.stopPropagation();
     if (moved) remember('keys');
-    onChange(next);
+    if (next) onChange(next);
   };
   if (failed) return null;
   return (

@@ -187,7 +187,7 @@ test('what was entered stays when the bar was away, and goes out once', async ()
   );
 });
 
-test('undo and redo go through the changes of the crop frame, and beyond them leave the keys to the canvas', async () => {
+test('undo and redo go through the changes of the crop frame, and beyond them change nothing', async () => {
   const { user } = show(
     <VevaviImageTransformBar
       {...source}
@@ -211,10 +211,12 @@ test('undo and redo go through the changes of the crop frame, and beyond them le
   expect(left()).toBe('0.2%');
   expect(await isTaken('z')).toBe(true);
   expect(left()).toBe('0%');
-  expect(await isTaken('z')).toBe(false);
+  expect(await isTaken('z')).toBe(true);
+  expect(left()).toBe('0%');
   expect(await isTaken('Z', true)).toBe(true);
   expect(left()).toBe('0.2%');
-  expect(await isTaken('y')).toBe(false);
+  expect(await isTaken('y')).toBe(true);
+  expect(left()).toBe('0.2%');
 });
 
 test('a mask must be as large as its picture', async () => {
