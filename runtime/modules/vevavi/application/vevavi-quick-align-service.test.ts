@@ -533,6 +533,16 @@ it('takes groups apart that reach over one another a little, no farther than the
   ]);
 });
 
+it('leaves a poster level with its neighbour whose group has a low head for want of room', () => {
+  const { addNodes, align } = open();
+  const size = { width: 200, height: 300 };
+  addNodes(
+    { id: 'group', kind: 'group', x: 0, y: 0, data: { width: 300, height: 380 } },
+    { id: 'poster', x: 38, y: 42, data: size, groupId: 'group' },
+  );
+  expect(align({ scope: 'nodes', nodeIds: ['group'] }).movedNodeIds).toEqual([]);
+});
+
 it('changes nothing where there is nothing to do', () => {
   const { addNodes, addCard, align, deltas } = open();
   addNodes({ id: 'group', kind: 'group' });

@@ -216,7 +216,7 @@ export function openGroups(nodes: readonly VevaviDocumentNode[]): VevaviDocument
 
 /** Where members can begin in the frame, below its name. */
 export function cornerInGroup(group: Point): Point {
-  return { x: group.x + leastPadding, y: group.y + groupHeaderHeight };
+  return { x: group.x + leastPadding, y: group.y + leastHeaderHeight };
 }
 
 /** What a card beside others covers that lies neither wholly in the group nor beside it: of a collapsed one, all. */
