@@ -332,6 +332,15 @@ test.each([
   expect(steps.filter((type) => /cancel|undo|remove/.test(type))).toEqual(expected);
 });
 
+test('undo right after a message to the agent stops its work', async () => {
+  const session = { runs: [run('running', 0, { kernel: 'pi' })] };
+  const page = await openVevavi({ nodes: [sampleNode({ id: 'a' })], session });
+  await page.click('a');
+  await page.key('z', ctrl, page.card('a'));
+  const steps = page.desktop.commands.map(({ type }) => type);
+  expect(steps.filter((type) => /cancel|undo/.test(type))).toEqual(['agent.cancel']);
+});
+
 test('a letter that is typed at a card with an open prompt goes there', async () => {
   const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image', prompt: 'A boat' } } as const;
   const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);

@@ -9,6 +9,7 @@ import type {
   VevaviViewport,
 } from '../../../shared/contracts/vevavi.js';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
+import { conversationRuns } from '../../agent/references/run-classification.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
@@ -31,6 +32,7 @@ import {
 import { nodeElement } from '../flow/stage-elements.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
+import { isUnderWay } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
@@ -61,10 +63,11 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   });
 }
 
-/** The last thing that the user has done, if that was to order something. */
+/** The last thing that the user has done, if that was to order something, at a card or from the agent. */
 function orderSinceLastChange(context: VevaviContext): AgentRun | undefined {
   const change = context.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
-  const [order] = openOrders(context);
+  const asked = conversationRuns(context.snapshot?.activeSession?.runs ?? []).filter(isUnderWay);
+  const [order] = [...openOrders(context), ...asked].sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1));
   return order && change && change.createdAt > order.createdAt ? undefined : order;
 }
 
