@@ -341,6 +341,16 @@ test('undo right after a message to the agent stops its work', async () => {
   expect(steps.filter((type) => /cancel|undo/.test(type))).toEqual(['agent.cancel']);
 });
 
+test('the keys that send a prompt do so at its card, too', async () => {
+  const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image', prompt: 'A boat' } } as const;
+  const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);
+  await page.click('a');
+  await page.settle();
+  await page.key('Enter', ctrl, page.card('a'));
+  expect(page.news().map(({ type }) => type)).toContain('vevavi.directGenerateImage');
+  expect(page.selected()).toEqual(['a']);
+});
+
 test('a letter that is typed at a card with an open prompt goes there', async () => {
   const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image', prompt: 'A boat' } } as const;
   const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);

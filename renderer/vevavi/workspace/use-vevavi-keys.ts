@@ -38,6 +38,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       const { target, repeat } = event;
       selectedBefore = context.view.getState().selectedNodeIds;
       if (!repeat) hasMovedView.current = false;
+      if (sendsPrompt(event, selectedBefore)) return;
       if (!isBareSpace(event) || !(target instanceof HTMLElement) || !target.matches(fields)) return;
       const isChoice = target.matches(choices);
       if (!isChoice && (event.isComposing || !context.stage.current?.querySelector(pointedGround))) return;
@@ -112,6 +113,20 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
   }, [context, openNode, forget]);
 
   return consumeSpace;
+}
+
+/** The keys that send a prompt do so as well while it lies open at the card that has the focus. */
+function sendsPrompt(event: KeyboardEvent, selectedNodeIds: readonly string[]): boolean {
+  const { target, key, ctrlKey, metaKey } = event;
+  if (key !== 'Enter' || !hasPrimary(event) || !(target as Element).matches?.('.react-flow__node')) return false;
+  const prompt = selectedNodeIds.length === 1 && promptElement(selectedNodeIds[0]!);
+  if (!prompt) return false;
+  // The graph view would take the card out of the selection.
+  event.preventDefault();
+  event.stopPropagation();
+  prompt.focus({ preventScroll: true });
+  prompt.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, metaKey, bubbles: true, cancelable: true }));
+  return true;
 }
 
 /** Who has just chosen another canvas means that one with the next key, however soon it comes. */
