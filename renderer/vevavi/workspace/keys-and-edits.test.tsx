@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { beforeEach, expect, test } from 'vitest';
+import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
@@ -330,6 +331,29 @@ test.each([
   await page.key(key, key === 'z' ? ctrl : {}, page.card('a'));
   const steps = page.desktop.commands.map(({ type }) => type);
   expect(steps.filter((type) => /cancel|undo|remove/.test(type))).toEqual(expected);
+});
+
+test('a card that is deleted while the agent has it made stops that', async () => {
+  const times = { createdAt: '2030-03-01T08:00:00.000Z', updatedAt: '2030-03-01T08:00:00.000Z' };
+  const step = {
+    id: 'step',
+    toolCallId: 'call',
+    toolName: 'ambrel.cli.execute',
+    status: 'running',
+    input: { targetNodeId: 'a' },
+    ...times,
+  };
+  const session = { runs: [run('running', 0, { kernel: 'pi', steps: [step as unknown as AgentToolCall] })] };
+  const page = await openVevavi({ nodes: [sampleNode({ id: 'a' }), sampleNode({ id: 'b' })], session });
+  const stops = () => page.desktop.commands.filter(({ type }) => type === 'agent.cancel').length;
+  for (const [id, expected] of [
+    ['b', 0],
+    ['a', 1],
+  ] as const) {
+    await page.click(id);
+    await page.key('Delete', {}, page.card(id));
+    expect(stops()).toBe(expected);
+  }
 });
 
 test('undo right after a message to the agent stops its work', async () => {

@@ -32,7 +32,7 @@ import {
 import { nodeElement } from '../flow/stage-elements.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
-import { isUnderWay } from '../rules/direct-generation-runs.js';
+import { cardsAtWork, isUnderWay } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
@@ -63,11 +63,16 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   });
 }
 
+/** What the agent does for a message. */
+const askedOf = ({ snapshot }: VevaviContext) =>
+  conversationRuns(snapshot?.activeSession?.runs ?? []).filter(isUnderWay);
+
 /** The last thing that the user has done, if that was to order something, at a card or from the agent. */
 function orderSinceLastChange(context: VevaviContext): AgentRun | undefined {
   const change = context.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
-  const asked = conversationRuns(context.snapshot?.activeSession?.runs ?? []).filter(isUnderWay);
-  const [order] = [...openOrders(context), ...asked].sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1));
+  const [order] = [...openOrders(context), ...askedOf(context)].sort((one, other) =>
+    one.createdAt < other.createdAt ? 1 : -1,
+  );
   return order && change && change.createdAt > order.createdAt ? undefined : order;
 }
 
@@ -257,11 +262,13 @@ async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<bo
   const { conversation, geometry, invoke } = context;
   if (!conversation) return false;
   const named = withoutGroupMembers(nodeIds, conversation.nodes);
-  const orders = openOrders(context);
+  const orders = [...openOrders(context), ...askedOf(context)];
   await geometry.settled();
   const isDone = Boolean(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: named }));
   const { conversation: now } = context;
-  const isGone = ({ vevaviNodeId }: AgentRun) => vevaviNodeId && !now?.nodes.some(({ id }) => id === vevaviNodeId);
+  const left = new Set(now?.nodes.map(({ id }) => id));
+  const gone = new Set(conversation.nodes.flatMap(({ id }) => (left.has(id) ? [] : id)));
+  const isGone = (run: AgentRun) => cardsAtWork(run).some((nodeId) => nodeId && gone.has(nodeId));
   // What is made for a card would bring it back.
   if (isDone && now?.vevaviId === conversation.vevaviId) void takeBackOrders(context, orders.filter(isGone));
   return isDone;
