@@ -543,6 +543,17 @@ it('leaves a poster level with its neighbour whose group has a low head for want
   expect(align({ scope: 'nodes', nodeIds: ['group'] }).movedNodeIds).toEqual([]);
 });
 
+it('parts cards that lie on one another no farther because another one stands alone', () => {
+  const { addCard, align, placeOf } = open();
+  addCard('photo', 0, 0, { width: 300, height: 260 });
+  addCard('logo', 0, 240, { width: 200, height: 100 });
+  addCard('text', 0, 600, { width: 200, height: 60 });
+  align();
+  const [top, next] = [placeOf('photo')[1]! + 260, placeOf('logo')[1]!];
+  expect(next - top).toBeGreaterThan(0);
+  expect(next - top).toBeLessThan(130);
+});
+
 it('changes nothing where there is nothing to do', () => {
   const { addNodes, addCard, align, deltas } = open();
   addNodes({ id: 'group', kind: 'group' });

@@ -238,8 +238,9 @@ function inLines(
     const isLeft = gap >= placementGap && line.some(({ isGroup }) => isGroup);
     const isNear = !isLeft && isGapNear(gap, usual, Math.min(...line.map((card) => card[length])));
     const isApart = gap >= 0 && !areEven(gap, usual) && !isNear;
-    // Groups that reach over one another go apart no farther than they must.
-    const wanted = gap < 0 && line.some(({ isGroup }) => isGroup) ? Math.min(usual, placementGap) : usual;
+    // Groups that reach over one another go apart no farther than they must, and cards not as far as to one that stands alone.
+    const most = line.some(({ isGroup }) => isGroup) ? placementGap : 2.5 * gapForWant(axes);
+    const wanted = gap < 0 ? Math.min(usual, most) : usual;
     const even = end + (gap >= 0 && areEven(gap, usual) ? gap : wanted);
     const place = isApart ? Math.max(start, end + Math.min(gap, usual)) : even;
     for (const card of line) placed.set(card, Math.round(place));
