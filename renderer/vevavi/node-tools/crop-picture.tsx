@@ -93,7 +93,10 @@ export function CropPicture({
     frame.current?.focus({ preventScroll: true });
     event.currentTarget.setPointerCapture(event.pointerId);
     const at = pointOf(event);
-    const grip = grips[(event.target as HTMLElement).dataset.grip ?? ''];
+    // Half of a press on a corner falls beside the picture.
+    const isBeside = event.target === event.currentTarget;
+    const target = isBeside ? nearestPartOf(element.current!, event) : (event.target as HTMLElement);
+    const grip = grips[target?.dataset.grip ?? ''];
     const isPart = area && (area.width < picture.width || area.height < picture.height);
     held.current = { at, grip, area: grip || (isPart && holds(area, at)) ? area : undefined };
     lastGrip.current = grip;
@@ -166,6 +169,13 @@ export function CropPicture({
 function changed(area: CropArea, change: { grip?: Grip; by: Point; picture: Size; keepsShape: boolean }): CropArea {
   const { grip, by, picture } = change;
   return grip ? resizedArea(area, { ...change, grip }) : movedArea(area, by, picture);
+}
+
+/** What lies just within the element, next to the pointer. */
+function nearestPartOf(element: HTMLElement, { clientX, clientY }: PointerEvent): HTMLElement | undefined {
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  const within = (value: number, least: number, most: number) => Math.max(least + 4, Math.min(value, most - 4));
+  return document.elementFromPoint(within(clientX, left, right), within(clientY, top, bottom)) as HTMLElement;
 }
 
 /** Whoever pulls beyond the shown part of a long picture wants to see what comes there. */

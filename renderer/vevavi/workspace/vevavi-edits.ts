@@ -32,7 +32,7 @@ import {
 import { nodeElement } from '../flow/stage-elements.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
-import { cardsAtWork, isUnderWay } from '../rules/direct-generation-runs.js';
+import { cardsAtWork, isDirectGenerationRun, isUnderWay } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
@@ -50,7 +50,11 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   await geometry.settled();
   if (await takeBackRenaming(context.replica, direction)) return;
   const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
-  if (lastOrder) return takeBackOrders(context, [lastOrder]);
+  if (lastOrder) {
+    await takeBackOrders(context, [lastOrder]);
+    // The agent may have put something on the canvas before it could be stopped.
+    if (orderSinceLastChange(context, lastOrder) || isDirectGenerationRun(lastOrder)) return;
+  }
   await tellUnseenStep(context, async () => {
     let keepsContent: boolean | undefined;
     await showStep(context, direction, async (sessionId) => {
@@ -68,13 +72,13 @@ const askedOf = ({ snapshot }: VevaviContext) =>
   conversationRuns(snapshot?.activeSession?.runs ?? []).filter(isUnderWay);
 
 /** The last thing that the user has done, if that was to order something, at a card or from the agent. */
-function orderSinceLastChange(context: VevaviContext): AgentRun | undefined {
+function orderSinceLastChange(context: VevaviContext, order = lastOrderOf(context)): AgentRun | undefined {
   const change = context.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
-  const [order] = [...openOrders(context), ...askedOf(context)].sort((one, other) =>
-    one.createdAt < other.createdAt ? 1 : -1,
-  );
   return order && change && change.createdAt > order.createdAt ? undefined : order;
 }
+
+const lastOrderOf = (context: VevaviContext): AgentRun | undefined =>
+  [...openOrders(context), ...askedOf(context)].sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))[0];
 
 /** Undoes or redoes this change with all that come before it on the way. */
 export async function goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void> {
