@@ -268,6 +268,15 @@ test('the hand moves the view also where it takes hold of a card, and a click se
   expect(await card.getAttribute('style')).toBe(place);
   await card.click();
   await expect.poll(() => card.getAttribute('class'), inTime).toContain('selected');
+
+  // The arrow takes hold of cards again.
+  await page.keyboard.press('v');
+  const now = (await card.boundingBox())!;
+  await page.mouse.move(now.x + width / 2, now.y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(now.x + width / 2 + 50, now.y + height / 2 + 30, { steps: 4 });
+  await page.mouse.up();
+  await expect.poll(async () => (await card.boundingBox())!.x - now.x, inTime).toBeCloseTo(50, 0);
   await page.close();
 });
 

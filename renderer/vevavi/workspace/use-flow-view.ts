@@ -67,7 +67,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
     nodeTypes: vevaviNodeTypes,
     ariaLabelConfig,
     ...(interactionMode === 'select'
-      ? { selectionOnDrag: true, panOnDrag: middleButton }
+      ? { selectionOnDrag: true, panOnDrag: middleButton, nodesDraggable: true }
       : // The hand moves the view, wherever it takes hold.
         { selectionOnDrag: false, panOnDrag: true, nodesDraggable: false }),
     ...viewport,

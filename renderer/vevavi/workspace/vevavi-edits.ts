@@ -55,6 +55,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
     // The agent may have put something on the canvas before it could be stopped.
     if (orderSinceLastChange(context, lastOrder) || isDirectGenerationRun(lastOrder)) return;
   }
+  const stopOrders = ordersOfCards(context);
   await tellUnseenStep(context, async () => {
     let keepsContent: boolean | undefined;
     await showStep(context, direction, async (sessionId) => {
@@ -65,6 +66,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
     });
     return keepsContent;
   });
+  stopOrders();
 }
 
 /** What the agent does for a message. */
@@ -266,16 +268,25 @@ async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<bo
   const { conversation, geometry, invoke } = context;
   if (!conversation) return false;
   const named = withoutGroupMembers(nodeIds, conversation.nodes);
-  const orders = [...openOrders(context), ...askedOf(context)];
+  const stopOrders = ordersOfCards(context);
   await geometry.settled();
   const isDone = Boolean(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: named }));
-  const { conversation: now } = context;
-  const left = new Set(now?.nodes.map(({ id }) => id));
-  const gone = new Set(conversation.nodes.flatMap(({ id }) => (left.has(id) ? [] : id)));
-  const isGone = (run: AgentRun) => cardsAtWork(run).some((nodeId) => nodeId && gone.has(nodeId));
-  // What is made for a card would bring it back.
-  if (isDone && now?.vevaviId === conversation.vevaviId) void takeBackOrders(context, orders.filter(isGone));
+  if (isDone) stopOrders();
   return isDone;
+}
+
+/** Answers how to stop what is made for the cards that are gone by then: it would bring them back. */
+function ordersOfCards(context: VevaviContext): () => void {
+  const { conversation: before } = context;
+  const orders = [...openOrders(context), ...askedOf(context)];
+  return () => {
+    const { conversation: now } = context;
+    if (!before || now?.vevaviId !== before.vevaviId) return;
+    const left = new Set(now.nodes.map(({ id }) => id));
+    const gone = new Set(before.nodes.flatMap(({ id }) => (left.has(id) ? [] : id)));
+    const isGone = (run: AgentRun) => cardsAtWork(run).some((nodeId) => nodeId && gone.has(nodeId));
+    void takeBackOrders(context, orders.filter(isGone));
+  };
 }
 
 export async function removeNodes(context: VevaviContext, nodeIds: string[]): Promise<void> {
