@@ -36,7 +36,8 @@ export function drawnEdges(
       ariaLabel: `${titleOf(source)} → ${titleOf(target)}`,
       domAttributes: withoutEnglishRole,
       data: { originalEdgeIds },
-      zIndex: Math.max(levels.get(source) ?? 0, levels.get(target) ?? 0),
+      // One that leaves a group ends at its frame: above that, it would take the clicks on cards beside it.
+      zIndex: Math.min(levels.get(source) ?? 0, levels.get(target) ?? 0),
     };
     const before = known.get(id);
     return before && isSame(before, next) ? before : next;

@@ -98,6 +98,12 @@ test('a new selection changes only the edges at its cards', () => {
   const after = drawnEdges(edges, ['a'], [], { previous: before });
   expect(after[0]?.className).toBe('vevavi-edge--flowing');
   expect(after[1]).toBe(before[1]);
+  // A group that covers cards has b and c.
+  const levels = new Map([
+    ['b', 4],
+    ['c', 4],
+  ]);
+  expect(drawnEdges(edges, [], [], { levels }).map(({ zIndex }) => zIndex)).toEqual([0, 4]);
 });
 
 test('only what happens while the agent is at work is its doing', () => {
