@@ -154,13 +154,14 @@ function useInSight(field: RefObject<HTMLElement | null>): { translate?: string;
     const stage = field.current?.closest('.react-flow')?.getBoundingClientRect();
     if (!place?.width || !stage) return;
     const [left, right] = [stage.left + sideMargin - place.left, stage.right - sideMargin - place.right];
-    const middle = (place.top + place.bottom) / 2;
+    // Another card may hide the upper part of the letters.
+    const points = [0.15, 0.5].flatMap((down) => [0.1, 0.5, 0.9].map((right) => [right, down] as const));
     // Shares of its own size are right at each zoom.
     setMove({
       right: Math.max(left, Math.min(0, right)) / place.width,
       down: Math.max(0, stage.top + toolsBottom - place.top) / place.height,
-      isCovered: [0.1, 0.5, 0.9].some((share) => {
-        const top = document.elementFromPoint(place.left + share * place.width, middle);
+      isCovered: points.some(([right, down]) => {
+        const top = document.elementFromPoint(place.left + right * place.width, place.top + down * place.height);
         return Boolean(top?.closest('.react-flow__node')) && !field.current?.contains(top);
       }),
     });
