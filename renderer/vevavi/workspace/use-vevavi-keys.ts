@@ -54,7 +54,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       const selected = selectedNode(context, selectedBefore);
       const prompt = selected && isLetter(event) && promptElement(selected.id);
       if (prompt) {
-        // It lies open and empty in front of whoever types, so the letter goes there.
+        // It lies open in front of whoever types, so the letter goes there.
         prompt.focus({ preventScroll: true });
         getSelection()?.selectAllChildren(prompt);
         getSelection()?.collapseToEnd();

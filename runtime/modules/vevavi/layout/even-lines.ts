@@ -126,15 +126,18 @@ interface Nearness {
   /** How far apart edges may lie, for the lengths of a card and of the longest one in its line. */
   levelWithin(shorter: number, longer: number): number;
 }
-type Closeness = Record<'x' | 'y', Nearness>;
+interface Closeness extends Record<'x' | 'y', Nearness> {
+  /** The first card goes back to the others where all of them would have to come to it. */
+  mayFirstGoBack?: true;
+}
 
 const near: Nearness = {
   levelWithin: (shorter) => Math.min(shorter / 2, Math.max(52, shorter / 4)),
   isGapNear: (gap, usual) => gap < placementGap || (!isClearGap(gap, usual) && Math.abs(gap - usual) <= 48),
 };
-const amongCards: Closeness = { x: near, y: near };
+const amongCards: Closeness = { x: near, y: near, mayFirstGoBack: true };
 /** The first card of a group stays in its frame, and the others come to it. */
-export const amongMembers: Closeness = { ...amongCards };
+export const amongMembers: Closeness = { x: near, y: near };
 /** Selected cards of about one size share a row if they reach into it, and a hole for one card is closed. */
 export const amongSelected: Closeness = {
   x: {
@@ -169,7 +172,7 @@ function inLines(
   axes: LayoutAxes,
   level: Level,
   closeness: Closeness,
-  mayFirstGoBack = closeness === amongCards,
+  mayFirstGoBack = closeness.mayFirstGoBack ?? false,
 ): LinedCard[] {
   const { along, across, length } = axes;
   const { isGapNear, levelWithin } = closeness[along];
