@@ -212,13 +212,15 @@ test('a key that is not for the open menu closes it and does nothing else', asyn
   }
 });
 
-test('after a press on a button shortcuts still mean the canvas, and bare keys the button', async () => {
+test('after a press on a button letters and shortcuts still mean the canvas, and other bare keys the button', async () => {
   const page = await open();
   await page.click('a');
   page.user.button('Zoom in').focus();
   await page.key('Delete');
   await page.key('z', ctrl);
   expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
+  await page.key('v');
+  expect(page.container.querySelector('.react-flow__pane')?.classList.contains('draggable')).toBe(true);
 });
 
 test('a copy takes what was marked or selected last, text or cards', async () => {

@@ -150,7 +150,7 @@ function isForVevavi({ conversation, library }: VevaviContext, event: KeyboardEv
   if (event.defaultPrevented && event.key !== ' ') return false;
   const target = event.target instanceof Element ? event.target : undefined;
   if (target?.closest(fields) && !stepsCanvas(target, event) && !pastesIntoNewCanvas(target, event)) return false;
-  if (target?.closest(buttons) && !hasPrimary(event)) return false;
+  if (target?.closest(buttons) && !hasPrimary(event) && !isLetter(event)) return false;
   const copiesText = isKey(event, 'c') && hasPrimary(event) && !event.shiftKey && !getSelection()?.isCollapsed;
   return !copiesText;
 }
@@ -178,7 +178,10 @@ const fields = 'input, select, textarea, [contenteditable="true"], [role="slider
 const pointedGround = '.react-flow__pane:hover:not(:focus-within)';
 /** Fields in which nobody writes. */
 const choices = 'select, input:is([inputmode], [type]:not([type="search"]))';
-/** Elements that have no use for shortcuts: whoever has just pressed one and undoes a step means the canvas. */
+/**
+ * Elements that have a use for some bare keys, but none for letters and shortcuts: whoever has just pressed one and undoes a
+ * step means the canvas.
+ */
 const buttons = 'button, [role="button"]';
 
 /** Who types at a card that is not open writes nothing, and must not open, delete or switch anything in the middle of it. */
