@@ -3,10 +3,10 @@ import type { Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviSight, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { nodeElement } from '../rules/node-element.js';
 import { onCanvas, onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { isTuckedAway } from './far/far-view.js';
-import { nodeElement } from './stage-elements.js';
 
 interface FitView {
   minZoom: number;

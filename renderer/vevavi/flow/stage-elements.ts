@@ -7,11 +7,6 @@ export function stageElement(): HTMLElement | undefined {
   return document.querySelector<HTMLElement>('.vevavi-flow') ?? undefined;
 }
 
-/** None while the card is out of view on a large canvas. */
-export function nodeElement(nodeId: string): HTMLElement | undefined {
-  return document.querySelector<HTMLElement>(`${nodeSelector}[data-id="${CSS.escape(nodeId)}"]`) ?? undefined;
-}
-
 /** Where the user writes what is to be made on the card, while its bar shows. */
 export function promptElement(nodeId: string): HTMLElement | undefined {
   const bar = `.node-bar[data-id~="${CSS.escape(nodeId)}"]`;

@@ -18,7 +18,7 @@ import {
   wholeZoom,
   zoomToSee,
 } from '../flow/fit-cards.js';
-import { nodeElement } from '../flow/stage-elements.js';
+import { nodeElement } from '../rules/node-element.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 

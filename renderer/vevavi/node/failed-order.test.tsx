@@ -1,8 +1,13 @@
 // @vitest-environment happy-dom
+import { act } from 'react';
 import { expect, test } from 'vitest';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
+import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
-import { sampleNode } from '../../testing/sample-snapshot.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { FailedOrder } from './failed-order.js';
 
 const picture = { id: 'item', name: 'a.png', kind: 'image', assetRef: { assetId: 'a', versionId: 'v', shape: 'file' } };
 const order = { vevaviNodeId: 'a', title: 'Direct image generation' };
@@ -44,4 +49,47 @@ test.each([
 ])('a finished card says nothing of a failure when its new version %s', async (_, runs, filledAgo) => {
   const page = await open(runs, filledAgo);
   expect(page.card('a').textContent).not.toContain('Failed');
+});
+
+/** The card alone, with its prompt open. Its order changes before the canvas draws it anew. */
+function openPromptOf(node: VevaviNode) {
+  const ordered = { ...order, vevaviNodeId: node.id };
+  const view = heldView({ selectedNodeIds: [node.id], promptCalledAt: 'line' });
+  const replica = new HeldReplica(sampleSnapshot({ nodes: [node], session: { runs: [run('failed', 9, ordered)] } }));
+  const { container } = renderPage(
+    <InWindow replica={replica} view={view}>
+      <FailedOrder nodeId={node.id} />
+    </InWindow>,
+  );
+  return {
+    isSaid: () => container.textContent?.includes('Failed'),
+    fold: () => act(async () => view.update({ promptCalledAt: undefined })),
+    call: () => act(async () => view.update({ promptCalledAt: 'line' })),
+    becomes: (status: 'running' | 'failed') =>
+      act(async () => {
+        const { snapshot } = replica.getState();
+        const runs = [run(status, 1, { ...ordered, id: 'next' }), run('failed', 9, ordered)];
+        replica.change({ snapshot: { ...snapshot!, activeSession: { ...snapshot!.activeSession!, runs } } });
+      }),
+  };
+}
+
+test('a card says that its order has failed once more, when it was sent from the prompt that told of the first', async () => {
+  const { isSaid, fold, becomes } = openPromptOf(sampleNode({ id: 'picture', kind: 'artifact' }));
+  await becomes('running');
+  await fold();
+  expect(isSaid()).toBe(false);
+  await becomes('failed');
+  expect(isSaid()).toBe(true);
+});
+
+test('a text says that its order has failed also beside an open prompt, until that is opened anew', async () => {
+  const text = sampleNode({ id: 'text', kind: 'instruction', data: { title: 'Boat', contentKind: 'text' } });
+  const { isSaid, fold, call } = openPromptOf(text);
+  expect(isSaid()).toBe(true);
+  await fold();
+  expect(isSaid()).toBe(true);
+  await call();
+  await fold();
+  expect(isSaid()).toBe(false);
 });

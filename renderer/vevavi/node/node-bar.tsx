@@ -11,6 +11,7 @@ import type { Size } from '../../../shared/contracts/foundation.js';
 import { hear } from '../../app/ui/hear.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
+import { callCardMenu } from '../rules/node-element.js';
 import { onScreen, placeOf } from '../rules/rectangles.js';
 import { type DrawnCards, othersInView } from './others-in-view.js';
 import { type BarName, type BarSizes, barRoom, isLine, type PlacedBars, placeBars } from './place-bar.js';
@@ -76,6 +77,7 @@ function NodeBar({
   const foldPrompt = useCallback(() => view.update({ promptCalledAt: undefined }), [view]);
   useBarInTabOrder(bar, nodeId, foldPrompt);
   useOwnScrolling(bar);
+  useMenuOfCard(bar, nodeId);
   const isFolded = Boolean(place && !place.at);
   const wasFolded = useRef(isFolded);
   useLayoutEffect(() => {
@@ -125,6 +127,17 @@ function useOwnScrolling(bar: RefObject<HTMLElement | null>): void {
     };
     return hear(bar.current, { wheel });
   }, [bar]);
+}
+
+function useMenuOfCard(bar: RefObject<HTMLElement | null>, nodeId: string): void {
+  useLayoutEffect(() => {
+    const contextmenu = (event: MouseEvent) => {
+      const field = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
+      // Fields have menus of their own.
+      if (!field) callCardMenu(nodeId, event);
+    };
+    return hear(bar.current, { contextmenu });
+  }, [bar, nodeId]);
 }
 
 const scrolls = (element: Element) =>

@@ -1,5 +1,6 @@
 import { useInternalNode, ViewportPortal } from '@xyflow/react';
 import type { MouseEvent, ReactNode } from 'react';
+import { nodeElement } from '../rules/node-element.js';
 import { placeOf } from '../rules/rectangles.js';
 
 /** What one takes hold of at a selected card. It lies above all cards, while the card itself stays where it is among them. */
@@ -10,8 +11,7 @@ export function OverCards({ nodeId, children }: { nodeId: string; children: Reac
   // The next key means the card, as after a press on the card itself.
   const keepFocus = (event: MouseEvent) => {
     event.preventDefault();
-    const card = document.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`);
-    card?.focus({ preventScroll: true });
+    nodeElement(nodeId)?.focus({ preventScroll: true });
   };
   return (
     <ViewportPortal>

@@ -3,6 +3,7 @@ import { claimFocus } from '../../app/ui/claim-focus.js';
 import { hasOpenList } from '../../app/ui/has-open-list.js';
 import { hear } from '../../app/ui/hear.js';
 import { reachableIn } from '../../app/ui/reachable-elements.js';
+import { nodeElement } from '../rules/node-element.js';
 
 /**
  * Lets the Tab key go from a card to its bar and back. The bars lie behind all cards in the page, and a canvas may have
@@ -17,7 +18,7 @@ export function useBarInTabOrder(
     if (nodeId === null) return;
     const keydown = (event: KeyboardEvent) => {
       const { current: element } = bar;
-      const card = cardOf(nodeId);
+      const card = nodeElement(nodeId);
       if (event.defaultPrevented || !element || !card) return;
       const isInBar = element.contains(event.target as Node);
       if (event.key === 'Escape' && isInBar && !event.isComposing && !hasOpenList(element)) {
@@ -42,10 +43,10 @@ export function useBarInTabOrder(
     return () => {
       if (nodeId === null || !element?.contains(document.activeElement)) return;
       // Whoever has pressed a tool goes on at the card that it has made.
-      claimFocus(() => document.querySelector<HTMLElement>(`${cardSelector(nodeId)}.selected`));
+      claimFocus(() => {
+        const card = nodeElement(nodeId);
+        return card?.matches('.selected') ? card : undefined;
+      });
     };
   }, [bar, nodeId]);
 }
-
-const cardSelector = (nodeId: string) => `.react-flow__node[data-id="${CSS.escape(nodeId)}"]`;
-const cardOf = (nodeId: string) => document.querySelector<HTMLElement>(cardSelector(nodeId));

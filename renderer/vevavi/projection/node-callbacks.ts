@@ -12,9 +12,10 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { storeEntries } from '../direct-generation/store-entries.js';
 import { appearance } from '../flow/fit-cards.js';
 import { moveStart } from '../flow/node-moves.js';
-import { nodeElement, promptElement } from '../flow/stage-elements.js';
+import { promptElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
+import { nodeElement } from '../rules/node-element.js';
 
 /** A card that grew to the left has also moved. */
 export function resizeNode(context: VevaviContext, resize: NodeResize): void {

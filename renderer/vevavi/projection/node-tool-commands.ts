@@ -13,10 +13,10 @@ import type {
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool } from '../context/vevavi-view.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
-import { nodeElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
 import { nodeDraft, pictureForTool, transformableImageItem } from '../rules/node-content.js';
+import { nodeElement } from '../rules/node-element.js';
 import { referenceNodes } from '../rules/reference-nodes.js';
 
 // What the bars at a card ask for. `invoke` tells of every failure, so each step goes on only with an answer.

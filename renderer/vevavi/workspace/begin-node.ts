@@ -4,9 +4,10 @@ import { unsavedTexts } from '../context/unsaved-texts.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { writeInBar } from '../direct-generation/use-bar-prompt.js';
 import { appearance } from '../flow/fit-cards.js';
-import { nodeElement, promptElement } from '../flow/stage-elements.js';
+import { promptElement } from '../flow/stage-elements.js';
 import { createNode } from '../navigation/node-navigation.js';
 import type { NodeTypeKind } from '../navigation/vevavi-node-type-menu.js';
+import { nodeElement } from '../rules/node-element.js';
 
 /** The kind whose card is on the way. To ask for the same once more is the second half of a double click. */
 let begunKind: NodeTypeKind | undefined;

@@ -431,7 +431,7 @@ test('undo brings no sent message back, but takes back the last step on the canv
   expect([message.textContent, page.news().slice(sent)]).toEqual(['', steps]);
 });
 
-test('what is clicked in a bar is not the card: shift keeps the selection, and a closed bar stays closed', async () => {
+test('what is clicked in a bar is not the card, but has its menu: shift keeps the selection, and a closed bar stays closed', async () => {
   const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image' } } as const;
   const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);
   await page.click('a');
@@ -439,6 +439,10 @@ test('what is clicked in a bar is not the card: shift keeps the selection, and a
   const prompt = () => page.container.querySelector('.generation-bar [contenteditable]');
   await page.mouse('click', prompt()!, { x: 0, y: 0 }, { shiftKey: true, ctrlKey: true });
   expect(page.selected()).toEqual(['a']);
+  const close = page.user.button('Close direct generation');
+  await page.mouse('contextmenu', close, { x: 0, y: 0 }, { button: 2 });
+  expect(document.querySelector('[role="menu"][aria-label$="card menu"]')).not.toBeNull();
+  await page.key('Escape');
   await page.user.press('Close direct generation');
   await page.settle();
   expect(prompt()).toBeNull();

@@ -29,11 +29,11 @@ import {
   notePursuit,
   showCards,
 } from '../flow/fit-cards.js';
-import { nodeElement } from '../flow/stage-elements.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { cardsAtWork, isDirectGenerationRun, isUnderWay } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
+import { nodeElement } from '../rules/node-element.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
 import { openOrders, takeBackOrders } from './take-back-orders.js';
