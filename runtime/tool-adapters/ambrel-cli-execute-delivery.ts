@@ -67,6 +67,8 @@ export interface LeasedExecution {
   wasLost: boolean;
   /** Tells whether it was interrupted. Then the journal stays as it is, and the next attempt goes on from there. */
   isInterrupted(): boolean;
+  /** Tells whether the user has stopped the run, whose calls take no result any more. */
+  isStopped(): boolean;
 }
 
 const recoverable = 'ambrel_remote_recovery_required';
@@ -351,10 +353,13 @@ export function terminalResultFromDelivery({
   });
 }
 
-/** The journal and the receipt say so together, so that no crash can leave one of them behind. */
+/**
+ * The journal and the receipt say so together, so that no crash can leave one of them behind. When the user has stopped the
+ * call while its result came, only the journal is left to say that it is there.
+ */
 export function completeProviderAndReceipt(
   { database, executions, receipts }: AmbrelCliDeliveryParts,
-  { execution, recordId, owner }: Pick<LeasedExecution, 'execution' | 'recordId' | 'owner'>,
+  { execution, recordId, owner, isStopped }: Pick<LeasedExecution, 'execution' | 'recordId' | 'owner' | 'isStopped'>,
   output: AmbrelCliExecuteOutput,
 ): ToolOutcome {
   const outcome = { value: output };
@@ -370,6 +375,7 @@ export function completeProviderAndReceipt(
       } else if (canonicalToolJson(record.result) !== canonicalToolJson(output)) {
         throw new Error('Provider execution already completed with a different result');
       }
+      if (isStopped()) return outcome;
       const { receiptId, receiptRevision: expectedRevision, durableTaskId, itemId, attempt, leaseToken } = execution;
       const receipt = receipts.get(receiptId);
       if (!receipt) throw new Error('Ambrel Tool Receipt does not exist');

@@ -111,7 +111,12 @@ class PaidCall {
     const found = earlier ?? this.#prepare();
     if (found.externalExecutionId) this.#bind(found.externalExecutionId);
     if (found.phase === 'committed') {
-      const leased = { execution: this.#execution, recordId: found.id, owner: this.#owner };
+      const leased = {
+        execution: this.#execution,
+        recordId: found.id,
+        owner: this.#owner,
+        isStopped: () => this.#isStopped(),
+      };
       return completeProviderAndReceipt(this.#options, leased, normalizeAmbrelCliExecuteOutput(found.result));
     }
     this.#refuseEnded(found);
@@ -248,6 +253,7 @@ class PaidCall {
       leaseMs: this.#leaseMs,
       wasLost: lossCodes.has(found.errorCode),
       isInterrupted: () => this.#isInterrupted(),
+      isStopped: () => this.#isStopped(),
     };
   }
 
@@ -289,11 +295,11 @@ class PaidCall {
    * attempt takes it up.
    */
   #isInterrupted(): boolean {
-    return this.#execution.signal.aborted && !this.#isCancelledByUser();
+    return this.#execution.signal.aborted && !this.#isStopped();
   }
 
-  #isCancelledByUser(): boolean {
-    return this.#execution.signal.aborted && this.#options.runs.getStatus(this.#agentRunId) === 'cancelled';
+  #isStopped(): boolean {
+    return this.#options.runs.getStatus(this.#agentRunId) === 'cancelled';
   }
 }
 

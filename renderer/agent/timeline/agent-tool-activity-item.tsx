@@ -93,8 +93,12 @@ function Step({
   const saysMore = order?.is === 'unsent' && !stopped && failure?.category !== 'submission_unknown';
   const told = order && !saysMore ? orderCopy(order, t) : undefined;
   const reason = told ?? (stopped ? undefined : failureCopy);
-  const state = stopped ? 'stopped' : toolState(activity, awaitingApproval);
-  const stateText = stopped?.title ?? toolStatusText({ activity, awaitingApproval, locale, recovered });
+  // The result may have come in the moment in which the call ended without it, or have been fetched since.
+  const hasArrived = order?.is === 'arrived';
+  const state = hasArrived ? 'completed' : stopped ? 'stopped' : toolState(activity, awaitingApproval);
+  const stateText = hasArrived
+    ? t('agent.tool.completed')
+    : (stopped?.title ?? toolStatusText({ activity, awaitingApproval, locale, recovered }));
   return (
     <>
       <details className={`step is-${state.replace('_', '-')}`}>

@@ -65,6 +65,8 @@ test.each<[state: OrderState, inLine: string[], atCard?: string[]]>([
       { locale },
     );
     expect(line.container.querySelector('small')?.textContent).toContain(inLine[index]);
+    const isDone = line.container.querySelector('.step__state')?.textContent?.startsWith(['已完成', 'Done'][index]!);
+    expect(isDone).toBe(order.is === 'arrived');
     const fetch = line.container.querySelector('button');
     expect(fetch?.textContent).toBe(order.is === 'fetchable' ? ['免费取回', 'Fetch it for nothing'][index] : undefined);
     await act(async () => fetch?.click());

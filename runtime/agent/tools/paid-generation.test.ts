@@ -635,6 +635,27 @@ it('keeps what the user has stopped for when they want it after all', async () =
   ]);
 });
 
+it.each(['beginFinalizing', 'markCommitted'] as const)(
+  'knows that a picture is there when the user stops the agent right after %s, also once they delete it',
+  async (moment) => {
+    const { generate, services, sessionId, vevaviId, runId, scope, cards } = openGeneration(delivered);
+    const { providerExecutions, activeSessionQueries } = services;
+    const take = providerExecutions[moment].bind(providerExecutions) as (...input: unknown[]) => never;
+    vi.spyOn(providerExecutions, moment).mockImplementationOnce((...input: unknown[]) => {
+      const taken = take(...input);
+      services.agentRunCancellationService.cancelAgentRun(runId);
+      scope.cancel(new Error('The user has stopped it'));
+      return taken;
+    });
+    const targetNodeId = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+    await expect(generate({ ...order, targetNodeId })).rejects.toThrow();
+    expect(cards()).toMatchObject([{ id: targetNodeId, data: { items: [{ kind: 'image' }] } }]);
+    services.vevaviNodeTrash.remove(sessionId, [targetNodeId]);
+    const { runs, openOrders } = activeSessionQueries.read(sessionId);
+    expect([runs[0]?.steps[0]?.order, openOrders]).toEqual([{ is: 'arrived' }, undefined]);
+  },
+);
+
 it.each<[name: string, output: string, end: object]>([
   ['brings home an order', delivered, { phase: 'committed' }],
   ['says that an order was refused', '[error]\ncode: 40011\nmessage: No power', { phase: 'failed' }],
