@@ -61,6 +61,17 @@ describe('a new card', () => {
     expect(node('open').data).toMatchObject(frame);
   });
 
+  it('belongs to no group when it is for the pieces of a picture, which go where all have room', () => {
+    const { addNodes, creations, vevaviId, node } = openVevaviContent();
+    addNodes({ id: 'group', kind: 'group', data: { width: 900, height: 600 } });
+    const groupFor = (mode: 'crop' | 'split') => {
+      const imageTransform = { mode, sourceVersionId: 'version' };
+      return node(creations.addDraft({ sessionOrVevaviId: vevaviId, position: { x: 100, y: 100 }, imageTransform }))
+        .groupId;
+    };
+    expect([groupFor('crop'), groupFor('split')]).toEqual(['group', undefined]);
+  });
+
   it('begins where the user points when it is a text, and its draft enlarges no group', () => {
     const { addNodes, creations, vevaviId, node, host } = openVevaviContent();
     const frame = { width: 300, height: 200 };

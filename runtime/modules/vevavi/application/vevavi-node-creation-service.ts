@@ -384,7 +384,9 @@ export class VevaviNodeCreationService {
             documents.insertEdgeIfMissing({ id: createId(), vevaviId, source, target: id });
           }
         }
-        const regrouped = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes, hand });
+        // The pieces of a picture belong together, and to no group: few have room for all of them.
+        const cards = plan.nodes.filter(({ data }) => data.draft?.imageTransform?.mode !== 'split');
+        const regrouped = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards, hand });
         bindFiles?.(fileJournal);
         const nodeIds = plan.nodes.map(idOf);
         const raised = layOnTop(documents, vevaviId, { nodeIds });

@@ -460,6 +460,41 @@ it.each([
   expect(laid.map(({ y }) => y)).toEqual([0, 1, 2, 3, 4, 5, 6, 7].map((at) => laid[at < 4 ? 0 : 4]!.y));
 });
 
+it.each<[where: string, others: FixtureNode[], isInSight: boolean]>([
+  // 520 pixels are free beside the source, and the three columns take 513.
+  ['in a narrow part that is just wide enough', [], true],
+  [
+    'on the frame of a group that fills the view',
+    [{ ...frame, x: -500, y: -500, data: { width: 3_000, height: 3_000 } }],
+    true,
+  ],
+  [
+    'out of sight, rather than on cards that fill the view',
+    [0, 1, 2, 3, 4].map((row) => card(`${row}`, 100, row * 180, 150)),
+    false,
+  ],
+])('lays nine pieces wholly %s', (_, others, isInSight) => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const source = { id: 'source', x: 560, y: 300, data: { width: 240, height: 117 } };
+  const nodes: FixtureNode[] = [...others, source, { id: 'first', x: 590, y: 440, data: { width: 155, height: 117 } }];
+  addNodes(...nodes);
+  const placement = new VevaviNodePlacementService(canvas);
+  const view = rectangle(0, 0, 820, 860);
+  placement.see(sessionId, { visibleBounds: view, zoom: 1 });
+  const pieces = [0, 300, 600].flatMap((top) => [0, 400, 800].map((left) => ({ left, top, width: 400, height: 300 })));
+  const block = {
+    ...placement.nextForPiece(sessionId, { pieces, index: 0, firstNodeId: 'first' })!,
+    width: 513,
+    height: 399,
+  };
+  expect(overlapOf(block, view) === block.width * block.height).toBe(isInSight);
+  const covered = nodes.filter(
+    ({ id, kind, x = 0, y = 0, data }) =>
+      id !== 'first' && kind !== 'group' && overlapOf(block, { ...(data as Rectangle), x, y }) > 0,
+  );
+  expect(covered).toEqual([]);
+});
+
 it('leaves what follows from a card of the user near that in sight, although nothing is free', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   const photos = [0, 1, 2, 3, 4].flatMap((row) =>

@@ -1,11 +1,15 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { ImageTransformCrop } from '../../../../shared/contracts/image-transform.js';
+import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import { vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { CanvasInSight, Wish } from './canvas-in-sight.js';
 import { placesAtHand } from './places-at-hand.js';
 import { boundsOf, movedTo } from './rectangles.js';
+import { placementGap } from './vevavi-fragment-placement.js';
+import { groupBounds, openGroups } from './vevavi-group-frames.js';
 
-const pieceGap = 48;
+/** How much of all pieces together may be out of sight on each side. They come where that is least. */
+const partsOutOfSight = [0, 1 / 48, 1 / 24, 1 / 12, 1 / 6, 1 / 3, 1 / 2, 2 / 3, 5 / 6];
 
 /** One of the pieces that a picture is split into. */
 export interface PicturePiece {
@@ -31,13 +35,24 @@ export function placeOfPiece(canvas: CanvasInSight, { pieces, index, firstNodeId
   const others = canvas.without(firstNodeId);
   const block = boundsOf(lying);
   const wish: Wish = { places: [block], card: { ...block, isByUser: true }, near: [first] };
-  // Rather partly out of sight than upon many cards.
-  const room = others.roomBeside(wish) ?? others.withMoreInSight(2 / 3, block).roomBeside(wish);
-  const view = canvas.sees(first) ? canvas.view : undefined;
-  return room ?? placesAtHand([lying], { taken: others.taken(), view })[0];
+  // Rather on the frame around their source than out of sight.
+  const around = openGroups(canvas.groups).findLast((group) => liesInFrame(first, groupBounds(group)));
+  const wishes = around ? [wish, { ...wish, near: [{ ...first, groupId: around.id }] }] : [wish];
+  for (const part of partsOutOfSight) {
+    const canvasThere = others.withMoreInSight(part, block);
+    for (const wished of wishes) {
+      const room = canvasThere.roomBeside(wished);
+      if (room) return room;
+    }
+  }
+  // Rather out of sight than upon other cards.
+  return others.nearestRoom(wish);
 }
 
-/** Cards for the pieces of one picture, side by side as they lie in it. The corner of all of them is the origin. */
+/**
+ * Cards for the pieces of one picture, side by side as they lie in it, and close to one another: so they find room in sight more
+ * often. The corner of all of them is the origin.
+ */
 function pieceCards(pieces: readonly ImageTransformCrop[]): Rectangle[] {
   const sizes = pieces.map(({ width, height }) => {
     const { cardWidth, cardHeight } = vevaviAssetGridGeometry([{ id: '', width, height }])!;
@@ -58,7 +73,7 @@ function lineStarts(cards: readonly (readonly [start: number, length: number])[]
   let next = 0;
   for (const [start, length] of [...lengths].sort(([one], [other]) => one - other)) {
     starts.set(start, next);
-    next += length + pieceGap;
+    next += length + placementGap;
   }
   return starts;
 }
