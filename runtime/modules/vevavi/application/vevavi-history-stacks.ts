@@ -4,7 +4,6 @@ import { addRelation, isReachable, relationsBySource } from '../domain/relation-
 import {
   addsOnly,
   changedParts,
-  historyDifference,
   isEmptyDifference,
   neededParts,
   type VevaviHistoryDifference,
@@ -15,7 +14,7 @@ import type {
   VevaviHistoryRepository,
 } from '../ports/vevavi-history-repository.js';
 import { stepBefore } from './step-before.js';
-import { historyAuthor, isDifference, orderOf, prefixOfOrder, withPresentSettings } from './vevavi-history-step.js';
+import { historyAuthor, isDifference, orderOf, prefixOfOrder } from './vevavi-history-step.js';
 import type { VevaviStepEffects } from './vevavi-step-effects.js';
 
 /** How many entries each direction and author keeps: what the agent does must not use up what the user can take back. */
@@ -77,7 +76,7 @@ export class VevaviHistoryStacks {
     }
   }
 
-  /** Carries out a change so that it can be undone. One of which nobody sees anything on the canvas has no entry. */
+  /** Carries out a change so that it can be undone. One that leaves every row as it was has no entry. */
   record<T>(
     vevaviId: string,
     {
@@ -92,7 +91,7 @@ export class VevaviHistoryStacks {
   ): { result: T; isRecorded: boolean } {
     const { history } = this.#deps;
     const { result, difference } = history.watch(vevaviId, change);
-    const isRecorded = !isEmptyDifference(difference) && (isByAgent || !this.#isOfSettings(vevaviId, difference));
+    const isRecorded = !isEmptyDifference(difference);
     if (isRecorded) {
       if (comesByItself) this.#dropOutdatedRedo(vevaviId, reason === undefined ? undefined : difference);
       else history.clearRedo(vevaviId);
@@ -114,15 +113,6 @@ export class VevaviHistoryStacks {
       }
     }
     return { result, isRecorded };
-  }
-
-  /** Whether drafts have only got another model or other settings. */
-  #isOfSettings(vevaviId: string, { nodes, edges, addedNodeIds, addedEdgeIds }: VevaviHistoryDifference): boolean {
-    if ([edges, addedNodeIds, addedEdgeIds].some(({ length }) => length > 0)) return false;
-    if (!nodes.every(({ dataJson }) => dataJson.includes('"draft":'))) return false;
-    const present = this.#deps.history.readRows(vevaviId, { nodeIds: nodes.map(({ id }) => id), edgeIds: [] });
-    const before = new Map(nodes.map((node) => [node.id, withPresentSettings(node, present.nodes.get(node.id))]));
-    return isEmptyDifference(historyDifference({ nodes: before, edges: present.edges }, present));
   }
 
   /** What was ordered belongs below the steps that came after its order, as far as these leave it as it is. */

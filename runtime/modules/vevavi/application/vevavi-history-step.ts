@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import { cardMembersOf } from '../../../../shared/contracts/card-data.js';
 import type { VevaviNodeDraft } from '../../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
@@ -62,8 +61,7 @@ export function takeHistoryStep(
   const nodes = new Map(present.nodes);
   for (const node of step.nodes) {
     const presentNode = present.nodes.get(node.id);
-    const restored = presentNode ? restoredNode(presentNode, node, step.rewrittenTexts, options) : node;
-    nodes.set(node.id, options.keepsSettings ? withPresentSettings(restored, presentNode) : restored);
+    nodes.set(node.id, presentNode ? restoredNode(presentNode, node, step.rewrittenTexts, options) : node);
   }
   // Several pictures of one order stay together, also those that have got cards of their own.
   const isFilled = step.nodes.some((node) => keepsContent(node, nodes, step));
@@ -108,8 +106,6 @@ interface HistoryStepOptions {
   isPaidFor: (node: VevaviHistoryNode | undefined) => boolean;
   /** Whether the card's text of this revision is still there. */
   hasText: (nodeId: string, revisionId: string) => boolean;
-  /** See `withPresentSettings`. */
-  keepsSettings: boolean;
 }
 
 function touchedBy({ nodes, edges, rewrittenTexts = {} }: VevaviHistorySnapshot, present: VevaviRows) {
@@ -136,25 +132,6 @@ function restoredNode(
   }
   const kept = withPresentFile(present, stored);
   return isFilledBy({ rewrittenTexts }, stored) ? { ...kept, x: present.x, y: present.y } : kept;
-}
-
-/**
- * The card as it was, but for the model and its settings, which a draft shows only in its bar: these stay as the user has
- * last chosen them.
- */
-export function withPresentSettings(
-  node: VevaviHistoryNode,
-  present: VevaviHistoryNode | undefined,
-): VevaviHistoryNode {
-  if (!present || node.dataJson === present.dataJson) return node;
-  const [data, presentData] = [node, present].map(({ dataJson }) => parseJson(dataJson));
-  const [draft, presentDraft] = [data, presentData].map((each) => (isRecord(each) ? each.draft : undefined));
-  if (!isRecord(draft) || !isRecord(presentDraft) || draft.requestedKind !== presentDraft.requestedKind) return node;
-  const { generation: _, ...others } = draft;
-  const { generation } = presentDraft;
-  const kept = { ...(data as object), draft: { ...others, ...(generation !== undefined && { generation }) } };
-  // The same members may be stored in another order, which would count as a change.
-  return { ...node, dataJson: isDeepStrictEqual(kept, presentData) ? present.dataJson : JSON.stringify(kept) };
 }
 
 function isImageToolDraft({ dataJson }: VevaviHistoryNode): boolean {

@@ -159,50 +159,6 @@ function undoTo({ revisions, vevaviId }: ReturnType<typeof openVevaviContent>, s
   revisions.restoreHistoryRevision(vevaviId, entries[steps - 1]!.id, 'undo');
 }
 
-describe('the model of a draft, which only its bar shows', () => {
-  const openDraft = () => {
-    const canvas = openVevaviContent();
-    const { addNodes, content, vevaviId, revisions, node } = canvas;
-    const geometry = new VevaviNodeGeometryMutationService(canvas);
-    addNodes({ id: 'a', kind: 'artifact', data: { draft: { requestedKind: 'image', prompt: 'A boat' } } });
-    return {
-      ...canvas,
-      move: (x: number) => geometry.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: 'a', x, y: 0 }] }),
-      set: (model: string, prompt?: string) =>
-        content.update({
-          sessionOrVevaviId: vevaviId,
-          updates: [{ nodeId: 'a', ...(prompt && { prompt }), generation: { kind: 'image', model } }],
-        }),
-      step: (direction: 'undo' | 'redo') => revisions.restoreLatest(vevaviId, direction),
-      shown: () => [node('a').position.x, node('a').data.draft?.prompt, node('a').data.draft?.generation?.model],
-      reasons: () => revisions.listHistory(vevaviId).map(({ direction }) => direction),
-    };
-  };
-
-  it('is no step of the user, and stays as they have chosen it', () => {
-    const { move, set, step, shown, reasons } = openDraft();
-    move(900);
-    set('z-image', 'A red boat');
-    set('gpt-image-2');
-    expect(reasons()).toEqual(['undo', 'undo']);
-    step('undo');
-    expect(shown()).toEqual([900, 'A boat', 'gpt-image-2']);
-    set('grok-imagine');
-    step('undo');
-    expect(shown()).toEqual([0, 'A boat', 'grok-imagine']);
-    for (const _step of [1, 2]) step('redo');
-    expect(shown()).toEqual([900, 'A red boat', 'grok-imagine']);
-  });
-
-  it('is taken back with what the agent has changed', () => {
-    const { set, step, shown, revisions } = openDraft();
-    set('z-image', 'A red boat');
-    revisions.asAgent(() => set('gpt-image-2'));
-    step('undo');
-    expect(shown()).toEqual([0, 'A red boat', 'z-image']);
-  });
-});
-
 describe('undo of a card with a file', () => {
   it('is redone after the agent has written, but for cards that have grown with their texts since', () => {
     const canvas = openVevaviContent();

@@ -46,7 +46,6 @@ export class VevaviStepEffects {
       isPaidFor: (node) => this.#isPaidFor(node, entryId),
       isEmptied: (node) => isAbandoned || this.#isFree(node),
       hasText: (nodeId, revisionId) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
-      keepsSettings: historyAuthor(entryId) === 'user',
     });
   }
 
