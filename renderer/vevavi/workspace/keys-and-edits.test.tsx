@@ -83,6 +83,20 @@ test('the cards of a group that undo takes away are selected again', async () =>
   expect(page.selected()).toEqual(['member']);
 });
 
+test('undo of the settings of a draft shows them', async () => {
+  const draft = { requestedKind: 'image', generation: { kind: 'image', aspectRatio: '1:1' } } as const;
+  const node = sampleNode({ id: 'draft', kind: 'instruction', data: { title: 'Boat', items: undefined, draft } });
+  const page = await open([...nodes, node]);
+  page.desktop.answerCommand('vevavi.undo', () => {
+    const data = { ...node.data, draft: { ...draft, generation: { kind: 'image', aspectRatio: '3:4' } } } as const;
+    const changes = [{ type: 'node.upsert' as const, node: { ...node, data } }];
+    const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+  });
+  await page.key('z', ctrl);
+  expect(page.selected()).toEqual(['draft']);
+});
+
 test.each([
   ['undo of what was made from a card selects that card again', 'vevavi.undo', ctrl, ['a']],
   ['redo that deletes a card selects no other one', 'vevavi.redo', { ctrlKey: true, shiftKey: true }, []],

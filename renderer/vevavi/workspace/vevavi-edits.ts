@@ -157,9 +157,12 @@ async function showChanges(
   const known = new Map(before.nodes.map((node) => [node.id, node]));
   const changed = now.nodes.filter((node) => known.get(node.id) !== node);
   const present = new Set(now.nodes.map(idOf));
-  const isReturned = ({ id, file }: VevaviNode) => {
+  const isReturned = (node: VevaviNode) => {
+    const { id, file } = node;
     const earlier = known.get(id);
     if (!earlier || earlier.file?.currentRevisionId !== file?.currentRevisionId) return true;
+    // Only the bar of a selected card shows its settings.
+    if (JSON.stringify(wishesOf(earlier)) !== JSON.stringify(wishesOf(node))) return true;
     // Whoever takes back a group has its cards in the hand again.
     return earlier.groupId !== undefined && !present.has(earlier.groupId);
   };
@@ -174,6 +177,14 @@ async function showChanges(
   await goOnWithReturned(context, direction, returned, direction === 'redo' && (Boolean(earlier) || isOnlyAdded));
   if (direction === 'undo' && !returned.length) selectSources(context, before, selected);
 }
+
+/** What is to be made on the card. */
+const wishesOf = ({ data: { draft, prompt, nextGeneration } }: VevaviNode) => [
+  draft?.prompt,
+  draft?.generation,
+  prompt,
+  nextGeneration,
+];
 
 /** The cards between which there is a line on one side only. */
 function cardsOfOtherLines(before: Pick<ActiveVevavi, 'edges'>, now: Pick<ActiveVevavi, 'edges'>): string[] {
