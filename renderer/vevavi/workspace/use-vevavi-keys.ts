@@ -132,9 +132,9 @@ function sendsPrompt(event: KeyboardEvent, selectedNodeIds: readonly string[]): 
 /** Who has just chosen another canvas means that one with the next key, however soon it comes. */
 async function onceOpen(context: VevaviContext, act: () => void): Promise<void> {
   const { replica, snapshot, flow: left } = context;
-  if (!replica.opening) return act();
+  if (!replica.opening && left) return act();
   await replica.opening;
-  if (context.snapshot?.activeVevaviId !== snapshot?.activeVevaviId) {
+  if (!left || context.snapshot?.activeVevaviId !== snapshot?.activeVevaviId) {
     // Cards are pasted into what the user sees, and nothing is seen before the graph view has begun.
     for (let frames = 0; frames < 60 && (!context.flow || context.flow === left); frames++) {
       await new Promise((resolve) => requestAnimationFrame(resolve));
