@@ -1,7 +1,7 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 
-/** Nearer to the edge, the graph view moves the canvas under a card. */
-const panningEdge = 40;
+/** Nearer to the edge, the canvas moves on under what is carried. */
+export const panningEdge = 40;
 const leastWayOut = 8;
 const restMs = 400;
 /** No hand is quite still. */
@@ -9,8 +9,8 @@ const tremble = 4;
 const nowhere: Point = { x: Infinity, y: Infinity };
 
 /**
- * Tells when the view goes along with a card: as long as a hand that has carried it towards the edge of the stage holds it
- * there, from when it has rested. Who lays a card at the edge, or takes it from there, sees the view stand still.
+ * Tells when the view goes along with what a hand carries, such as a card: as long as a hand that has carried it towards the edge
+ * of the stage holds it there, from when it has rested. Who lays a card at the edge, or takes it from there, sees the view stand still.
  */
 export class HandAtEdge {
   #from: number;

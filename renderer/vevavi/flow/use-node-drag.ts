@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { liesOn } from '../../../shared/vevavi/lies-on.js';
@@ -17,38 +17,27 @@ import {
 import { placeOf } from '../rules/rectangles.js';
 import { clientPointOf } from './client-point.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
-import { HandAtEdge } from './hand-at-edge.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
+import { isBesideStage } from './use-pan-at-edge.js';
 
 interface Drag {
   start: MoveStart;
   view: VevaviViewport;
   index: GroupAssignmentIndex;
-  hand: HandAtEdge;
   /** What the next frame looks at. */
-  latest?: { node: DraggedNode; nodes: readonly DraggedNode[]; event: MouseEvent | TouchEvent };
+  latest?: { node: DraggedNode; nodes: readonly DraggedNode[] };
   cancelFrame?(): void;
 }
 
 /** Drags cards over the canvas, into groups and out of them. */
 export function useNodeDrag(context: VevaviContext) {
   const drag = useRef<Drag>(undefined);
-  const [pans, setPans] = useState(false);
 
   const handlers = useMemo(() => {
-    const panFromNow = (pans: boolean) => {
-      setPans(pans);
-      // The graph view begins only with the next move, and the hand rests.
-      const event = drag.current?.latest?.event;
-      if (pans && event instanceof MouseEvent) afterFrames(2, () => dispatchEvent(new MouseEvent(event.type, event)));
-    };
     const showPreview = (current: Drag) => {
       current.cancelFrame = undefined;
       if (!current.latest) return;
-      const { node, nodes, event } = current.latest;
-      const clientPoint = clientPointOf(event);
-      if (isBesideStage(context, clientPoint)) current.hand.leave();
-      else current.hand.move(wayToEdge(context, clientPoint), clientPoint);
+      const { node, nodes } = current.latest;
       const assignment = groupAssignments(current.index, nodes).find(({ nodeId }) => nodeId === node.id);
       const groupId = assignment && (assignment.groupId ?? current.index.groupByNodeId.get(node.id));
       const mode = assignment?.groupId ? 'entering' : 'leaving';
@@ -56,23 +45,17 @@ export function useNodeDrag(context: VevaviContext) {
     };
 
     return {
-      onNodeDragStart(event, _node, nodes) {
+      onNodeDragStart(_event, _node, nodes) {
         const start = moveStart(context);
         const view = context.flow?.getViewport();
-        drag.current = start &&
-          view && {
-            start,
-            view,
-            index: groupAssignmentIndex(start.nodes, nodes),
-            hand: new HandAtEdge(wayToEdge(context, clientPointOf(event)), panFromNow),
-          };
+        drag.current = start && view && { start, view, index: groupAssignmentIndex(start.nodes, nodes) };
         context.view.update({ cardsDragged: true, raisedNodeIds: raisedNodeIds(context, start, nodes) });
       },
 
-      onNodeDrag(event, node, nodes) {
+      onNodeDrag(_event, node, nodes) {
         const { current } = drag;
         if (!current) return;
-        current.latest = { node, nodes: nodes.length ? nodes : [node], event };
+        current.latest = { node, nodes: nodes.length ? nodes : [node] };
         current.cancelFrame ??= afterFrames(1, () => showPreview(current));
       },
 
@@ -82,7 +65,7 @@ export function useNodeDrag(context: VevaviContext) {
         endDrag(context, drag);
         if (!current || !isStillOpen(context, current.start)) return;
         // The view has gone along with a card that was held at the edge.
-        if (isCalledOff(event) || isBesideStage(context, clientPointOf(event)))
+        if (isCalledOff(event) || isBesideStage(context.stage.current, clientPointOf(event)))
           return void context.flow?.setViewport(current.view);
         const dragged = inSight(context, clientPointOf(event), nodes.length ? nodes : [node]);
         context.view.update({ raisedNodeIds: raised });
@@ -98,24 +81,10 @@ export function useNodeDrag(context: VevaviContext) {
   }, [context]);
 
   useEffect(() => () => endDrag(context, drag), [context]);
-  return { ...handlers, autoPanOnNodeDrag: pans };
+  return handlers;
 }
 
-/** Who carries a card out of sight goes on over the edge of the stage. */
-const farthestBeside = 80;
 const leastInSight = 32;
-
-/** Less than nothing beside the stage. */
-function wayToEdge({ stage }: VevaviContext, { x, y }: Point): number {
-  const { left = 0, right = 0, top = 0, bottom = 0 } = stage.current?.getBoundingClientRect() ?? {};
-  return Math.min(x - left, right - x, y - top, bottom - y);
-}
-
-/** Nobody lets go of a card over the conversation to have it lie behind that, or wants to see more of the canvas there. */
-function isBesideStage({ stage }: VevaviContext, { x }: Point): boolean {
-  const { left = 0, right = 0 } = stage.current?.getBoundingClientRect() ?? {};
-  return left < right && (x < left - farthestBeside || x > right + farthestBeside);
-}
 
 /** What is let go a little beside the stage stays at its edge, where the hand can take hold of it again. */
 function inSight({ stage, flow }: VevaviContext, { x, y }: Point, dragged: readonly DraggedNode[]): DraggedNode[] {
@@ -131,7 +100,6 @@ function inSight({ stage, flow }: VevaviContext, { x, y }: Point, dragged: reado
 
 function endDrag(context: VevaviContext, drag: { current?: Drag }): void {
   drag.current?.cancelFrame?.();
-  drag.current?.hand.leave();
   drag.current = undefined;
   context.view.update({ cardsDragged: false, raisedNodeIds: [], groupDropPreview: undefined });
 }

@@ -95,8 +95,10 @@ export function VevaviFlowView({
       panOnScroll
       // The canvas goes exactly as far as the fingers.
       panOnScrollSpeed={1}
-      // Whoever comes a little too far with a card or a rubber band still sees what it was aimed at.
-      autoPanSpeed={8}
+      // It would begin as soon as anything comes close to the edge.
+      autoPanOnNodeDrag={false}
+      autoPanOnSelection={false}
+      autoPanOnConnect={false}
       zoomOnScroll={false}
       zoomOnPinch
       zoomOnDoubleClick={false}

@@ -385,6 +385,36 @@ test('the canvas moves under a card that is held at its edge, and not while that
   await page.close();
 });
 
+test('the canvas moves under a rubber band that rests at its edge, and not while that begins or comes there', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await shown(page);
+  const view = () =>
+    page.locator('.react-flow__viewport').evaluate((element) => (element as HTMLElement).style.transform);
+  const wait = (ms: number) => page.evaluate((ms) => new Promise((done) => setTimeout(done, ms)), ms);
+  const { x, y, height } = (await page.locator('.stage').boundingBox())!;
+  const middle = y + height / 2;
+  const before = await view();
+  const draw = async (from: number, to: number) => {
+    await page.mouse.move(x + from, middle);
+    await page.mouse.down();
+    await page.mouse.move(x + to, middle + 10, { steps: 4 });
+    await page.locator('.react-flow__selection').waitFor();
+  };
+  await draw(20, 26);
+  await wait(600);
+  expect(await view()).toBe(before);
+  await page.mouse.up();
+  await draw(100, 10);
+  await wait(100);
+  expect(await view()).toBe(before);
+  await expect.poll(view).not.toBe(before);
+  await page.mouse.up();
+  const after = await view();
+  await wait(100);
+  expect(await view()).toBe(after);
+  await page.close();
+});
+
 test.each(['left', 'right'])(
   'a card that is let go a little beside the canvas stays in sight at its %s',
   async (side) => {

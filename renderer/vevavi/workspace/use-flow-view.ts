@@ -15,6 +15,7 @@ import { useAgentWorkView } from '../flow/use-agent-work-view.js';
 import { useKeyMoves } from '../flow/use-key-moves.js';
 import { useNodeConnections } from '../flow/use-node-connections.js';
 import { useNodeDrag } from '../flow/use-node-drag.js';
+import { usePanAtEdge } from '../flow/use-pan-at-edge.js';
 import { useWayToResults } from '../flow/way-to-results.js';
 import { showArrivals } from '../navigation/node-navigation.js';
 import { vevaviNodeTypes } from '../node/creative-node.js';
@@ -50,6 +51,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   const projectedNodes = useNodeProjection(context, viewport.persistedViewport);
   const { onNodesChange, ...selection } = useVevaviSelection(context, open);
   const drag = useNodeDrag(context);
+  usePanAtEdge(context);
   const moveByKeys = useKeyMoves(context);
   const connections = useNodeConnections(context);
   const reportSizes = useNodeSizeReports(context);
