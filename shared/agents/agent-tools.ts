@@ -104,7 +104,7 @@ export const agentTools = {
     settings: { description: 'Update Nodes', texts: ['更新节点', 'Update nodes'] },
     cards: ({ args }) => members(args.updates, 'nodeId'),
   },
-  vevavi_fill_node_text: { step: ['填写节点', 'Write on a node'], settings: null, cards: sourcesAndTarget },
+  vevavi_fill_node_text: { step: ['填写节点', 'Write on a node'], settings: null, cards: targetOrSources },
   vevavi_delete_nodes: {
     step: ['将节点移到回收站', 'Move nodes to the trash'],
     settings: { description: 'Move Nodes to the trash', texts: ['将节点移到回收站', 'Move nodes to trash'] },
@@ -177,7 +177,7 @@ export const agentTools = {
   project_file_publish: {
     step: ['放置文件', 'Place a file'],
     settings: { description: 'Publish a Project file to the Vevavi', texts: ['将项目文件发布到画布'] },
-    cards: sourcesAndTarget,
+    cards: targetOrSources,
   },
   custom_skill_intake: { step: ['检查 Skill', 'Check a Skill'], settings: null, cards: null },
   skill_script: {
@@ -203,7 +203,7 @@ export const agentTools = {
   ambrel_cli: {
     step: ['生成', 'Generate'],
     settings: { description: 'Use Ambrel media capabilities', texts: ['使用 Ambrel 媒体能力'], approval: 'user' },
-    cards: sourcesAndTarget,
+    cards: targetOrSources,
   },
   browser: {
     step: ['浏览网页', 'Browse the web'],
@@ -228,8 +228,9 @@ function namedCards({ args }: ToolCallArguments): string[] {
   return texts(args.nodeIds);
 }
 
-function sourcesAndTarget({ args, target }: ToolCallArguments): string[] {
-  return [...texts(args.sourceNodeIds), ...target];
+/** Sources are finished, and nothing happens to them. They only stand for a result that has no card yet. */
+function targetOrSources({ args, target }: ToolCallArguments): string[] {
+  return target.length > 0 ? [...target] : texts(args.sourceNodeIds);
 }
 
 export function texts(values: unknown): string[] {

@@ -10,7 +10,7 @@ export interface ActivePiRun {
   session: AgentSession;
   /** The user can only reach an agent that is `prompting`. */
   phase: 'prompting' | 'cleanup';
-  /** The cards that the run has to do with. */
+  /** The cards of the calls that are under way. */
   readonly nodeIds: Set<string>;
 }
 

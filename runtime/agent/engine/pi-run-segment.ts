@@ -45,7 +45,6 @@ export interface PiRunSegmentParts {
 /** A part of a run, from a prompt to the answer that ends the run, or to whatever stops it before. */
 export class PiRunSegment {
   readonly #parts: PiRunSegmentParts;
-  readonly #nodeIds: Set<string>;
   #prompt: NextPrompt;
   #emptyAnswers = 0;
   #toolsOff = false;
@@ -53,7 +52,6 @@ export class PiRunSegment {
   constructor(parts: PiRunSegmentParts) {
     this.#parts = parts;
     this.#prompt = parts.firstPrompt;
-    this.#nodeIds = new Set(parts.context.selectedNodeIds);
   }
 
   async run(): Promise<PiRunOutcome> {
@@ -90,10 +88,11 @@ export class PiRunSegment {
     const { context, executionContext, budget } = this.#parts;
     const { runId, sessionId, vevaviId } = context;
     const { session } = pi;
-    const active: ActivePiRun = { runId, sessionId, vevaviId, session, phase: 'prompting', nodeIds: this.#nodeIds };
+    // What the user has selected is not worked on before a call says so.
+    const nodeIds = new Set<string>();
+    const active: ActivePiRun = { runId, sessionId, vevaviId, session, phase: 'prompting', nodeIds };
     activePiRuns.set(runId, active);
-    this.#showNodes();
-    const unsubscribe = watchPiSession({ context, session, budget, nodeIds: this.#nodeIds });
+    const unsubscribe = watchPiSession({ context, session, budget, nodeIds });
     // What fails here is seen by whoever waits for the prompt.
     const abort = () => void session.abort().catch(() => {});
     executionContext.signal.addEventListener('abort', abort, { once: true });
@@ -111,7 +110,7 @@ export class PiRunSegment {
         else await this.#release(pi, unsubscribe);
       } finally {
         if (activePiRuns.get(runId) === active) activePiRuns.delete(runId);
-        this.#showNodes();
+        if (nodeIds.size > 0) tellPages(() => context.notifySnapshot());
       }
     }
   }
@@ -213,10 +212,6 @@ export class PiRunSegment {
   #stopped(): undefined {
     const { context, budget } = this.#parts;
     if (!isRunCancelled(context)) budget.throwIfExceeded();
-  }
-
-  #showNodes(): void {
-    if (this.#nodeIds.size > 0) tellPages(() => this.#parts.context.notifySnapshot());
   }
 
   async #release(pi: PiSession, unsubscribe?: () => void): Promise<void> {

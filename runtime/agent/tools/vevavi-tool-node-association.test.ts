@@ -5,8 +5,8 @@ it.each<[string, unknown, string[]]>([
   ['vevavi_inspect', { nodeIds: ['a', ' ', 3, ['b'], 'b', 'a'] }, ['a', 'b']],
   ['vevavi_create_node', { sourceNodeIds: ['a'], nodeIds: ['b'] }, ['a']],
   ['vevavi_update_nodes', { updates: [{ nodeId: 'a' }, null, { nodeId: '' }, 'b'] }, ['a']],
-  ['vevavi_fill_node_text', { sourceNodeIds: ['a'] }, ['a', 'scoped']],
-  ['ambrel_cli', { sourceNodeIds: ['a'], targetNodeId: 'b' }, ['a', 'b']],
+  ['vevavi_fill_node_text', { sourceNodeIds: ['a'] }, ['scoped']],
+  ['ambrel_cli', { sourceNodeIds: ['a'], targetNodeId: 'b' }, ['b']],
   [
     'vevavi_connect',
     {
