@@ -295,6 +295,16 @@ test('a plan can be answered in words, which come back when they do not arrive',
   expect(isKept()).toBe(false);
 });
 
+test('a plan that was stopped before its answer is not called submitted', () => {
+  const asked = { kind: 'tool', toolName: 'request_user_interaction', input: JSON.stringify(plan) } as const;
+  const error = { category: 'cancelled', source: 'tool' } as const;
+  const panel = openPanel({
+    agentActivity: [done(9, 1, { ...asked, status: 'completed' }), done(5, 1, { ...asked, status: 'failed', error })],
+  });
+  const states = [...panel.container.querySelectorAll('.decision__context')].map(({ textContent }) => textContent);
+  expect(states).toEqual(['Workflow submitted', 'Workflow cancelled']);
+});
+
 test('a conversation that was begun in another language has its own name, and the usual one in this language', async () => {
   const panel = openPanel({ title: '素材库 Agent' });
   expect(panel.container.querySelector('.session-selector')?.textContent).toBe('Material library Agent');

@@ -143,7 +143,7 @@ function AnsweredInteraction({
       response={
         parseInteractionResponse(activity.output) ?? { source: 'form', values: interactionDefaultValues(request) }
       }
-      resolvedStatus={activity.status === 'denied' ? 'cancelled' : 'submitted'}
+      resolvedStatus={activity.status === 'completed' ? 'submitted' : 'cancelled'}
     />
   );
 }
