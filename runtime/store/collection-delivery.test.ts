@@ -466,6 +466,33 @@ it.each([
   expect(canvas().nodes.find(({ id }) => id === card)?.data.items).toMatchObject([{ name: 'one.png' }]);
 });
 
+it('lists what the user has done with a picture tool as one change, and says what it was', async () => {
+  const { services, vevaviId, picture, canvas, deliver } = openStudio();
+  const listed = () => canvas().vevaviHistory.entries.map(({ direction, reason }) => [direction, reason]);
+  const before = listed();
+  const card = services.vevaviNodeCreations.addDraft({
+    sessionOrVevaviId: vevaviId,
+    requestedKind: 'image',
+    imageTransform: { mode: 'crop', sourceVersionId: 'photo' },
+  });
+  const copy = services.workspaceCopy;
+  const added = copy('vevavi.reason.createNode', { kind: copy('vevavi.kind.image') });
+  expect(listed()).toEqual([['undo', added], ...before]);
+  // The tool may fail, and then the card is still there to be taken back, and to be brought back.
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(listed()).toEqual([['redo', added], ...before]);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'redo');
+
+  await deliver([picture('one')], { targetNodeId: card, agentRunId: 'run', isStepOfUser: true });
+  const cropped = copy('vevavi.reason.picture.crop');
+  const isShown = () => canvas().nodes.some(({ id }) => id === card);
+  expect(listed()).toEqual([['undo', cropped], ...before]);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect([isShown(), listed()]).toEqual([false, [['redo', cropped], ...before]]);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'redo');
+  expect([isShown(), listed()]).toEqual([true, [['undo', cropped], ...before]]);
+});
+
 it('gives everything cards of their own when the one that asked is gone', async () => {
   const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
   services.vevaviNodeTrash.remove(vevaviId, [draft]);
@@ -475,7 +502,10 @@ it('gives everything cards of their own when the one that asked is gone', async 
   });
   expect(connectedSourceNodeIds).toEqual([note]);
   const cards = canvas().nodes.filter(({ id }) => nodeIds.includes(id));
-  expect(cards.map(({ data }) => data.title)).toEqual(['one.png', 'two.png']);
+  expect(cards.map(({ data }) => [data.title, data.items?.[0]?.name])).toEqual([
+    ['one', 'one.png'],
+    ['two', 'two.png'],
+  ]);
   const [one, two] = cards.map((card) => ({ ...card.position, ...estimateVevaviNodeSize(card) }));
   expect(two).toMatchObject({ x: one!.x + one!.width + 64, y: one!.y });
   expect(canvas().edges.map(({ source, target }) => [source, target])).toEqual(nodeIds.map((id) => [note, id]));

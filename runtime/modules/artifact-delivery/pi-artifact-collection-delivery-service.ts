@@ -3,6 +3,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
+import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
 import { draftCardSize } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { assertArtifactFileMatches } from '../../project-folder/asset-file-guards.js';
@@ -28,7 +29,7 @@ import type { ProjectArtifactDeliveryService } from './project-artifact-delivery
 import type { CompletedProjectDelivery } from './project-file-delivery.js';
 
 export interface AgentCollectionDeliveryOptions {
-  /** The title of a single item; several keep their own names. */
+  /** The title of a single item; several are called by their own names. */
   title: string;
   description: string;
   /** Finished files, each with its path and digest. */
@@ -186,13 +187,13 @@ export class PiArtifactCollectionDeliveryService {
     beforeCommit?: (delivery: PlacedCollection) => void,
   ): PlacedCollection {
     for (const item of options.items) assertArtifactFileMatches(item);
-    const { mutateVevavi, projectFiles, host } = this.#deps;
+    const { mutateVevavi, projectFiles } = this.#deps;
     const delivery = this.#plan(sessionId, options);
     let collection!: PlacedCollection;
     mutateVevavi({
       vevaviId: delivery.vevaviId,
       plan: (document) => document.revise(),
-      reason: host.copy('vevavi.reason.deliverAgentArtifact'),
+      reason: this.#reasonOf(delivery),
       undoneWith: options.undoneWith,
       orderedAt: options.orderedAt,
       ...(options.agentRunId && { comesByItself: true, isByAgent: !options.isStepOfUser }),
@@ -209,6 +210,14 @@ export class PiArtifactCollectionDeliveryService {
       },
     });
     return collection;
+  }
+
+  /** A picture tool is named by what the user has done with it. */
+  #reasonOf({ vevaviId, targetNodeId }: PlannedDelivery): string {
+    const { documents, host } = this.#deps;
+    const target = targetNodeId ? documents.findActiveDocumentNode(vevaviId, targetNodeId) : undefined;
+    const mode = target?.data.draft?.imageTransform?.mode;
+    return host.copy(mode ? `vevavi.reason.picture.${mode}` : 'vevavi.reason.deliverAgentArtifact');
   }
 
   #plan(sessionId: string, options: AgentCollectionDeliveryOptions): PlannedDelivery {
@@ -385,7 +394,7 @@ export class PiArtifactCollectionDeliveryService {
     // One that tells what the earlier picture showed follows the new one. Any other somebody has given.
     const isOfPrompt = Boolean(target.items?.length) && target.title === titleFromPrompt(target.description ?? '');
     const isKept = !replaceTargetTitle && !isOfTool && (!isOfPrompt || title === item.name);
-    const ownTitle = items.length > 1 ? item.name : title.trim() || item.name;
+    const ownTitle = items.length > 1 ? withoutFileEnding(item.name) : title.trim() || item.name;
     const { verificationStatus: status } = item;
     return {
       ...kept,

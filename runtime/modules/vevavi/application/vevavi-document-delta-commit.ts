@@ -10,11 +10,12 @@ import type { DomainEventCollector } from '../../../kernel/domain-event.js';
 import { setMember } from '../../../kernel/plain-object.js';
 import { withLatestRevisions } from '../domain/told-revisions.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
+import { listedHistory } from './listed-history.js';
 
 export interface VevaviDeltaCommit {
   vevaviDocuments: Pick<
     VevaviDocumentRepository,
-    'compareAndSetDocumentRevision' | 'getDocumentRevision' | 'readHistory'
+    'compareAndSetDocumentRevision' | 'getDocumentRevision' | 'readHistory' | 'findDocumentNodes'
   >;
   events: DomainEventCollector;
   clock: Clock;
@@ -70,7 +71,7 @@ function historyChange({ vevaviDocuments, vevaviId, changes, withHistory = true 
     (change) => 'type' in change && (change.type === 'history.replaced' || change.type === 'document.replaced'),
   );
   if (!withHistory || isIncluded) return [];
-  return [{ type: 'history.replaced', vevaviHistory: vevaviDocuments.readHistory(vevaviId) }];
+  return [{ type: 'history.replaced', vevaviHistory: listedHistory(vevaviDocuments, vevaviId) }];
 }
 
 /** The node as it may leave the runtime: without the places of files on this machine. */

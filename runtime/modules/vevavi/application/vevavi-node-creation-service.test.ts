@@ -134,7 +134,8 @@ describe('a new card', () => {
 
 describe('imported files', () => {
   it('become cards around the place where they were dropped', () => {
-    const { creations, sessionId, recorded, notices, host, node, files, shown, stored } = openVevaviContent();
+    const { creations, sessionId, recorded, notices, host, node, files, shown, stored, undoReasons } =
+      openVevaviContent();
     const markVersionUsed = vi.spyOn(host, 'markVersionUsed');
     const assets = [image('sky'), image('sea')];
     const { nodeIds } = creations.addImportedAssetsWithResult({ sessionId, assets, position: { x: 0, y: 0 } });
@@ -151,6 +152,7 @@ describe('imported files', () => {
     ]);
     expect(files()).toEqual({ 'sky.png': 'sky', 'sea.png': 'sea' });
     expect(notices).toEqual(['2 copied']);
+    expect(undoReasons()).toEqual(['Imported 2 files']);
     expect(shown()).toEqual(stored());
   });
 

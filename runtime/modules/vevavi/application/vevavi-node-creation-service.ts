@@ -32,6 +32,7 @@ import {
 import { draftAtScale } from './draft-at-scale.js';
 import { groupByPlace } from './group-by-place.js';
 import { layOnTop } from './lay-on-top.js';
+import { stepOfToolCard } from './listed-history.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
@@ -176,7 +177,7 @@ export class VevaviNodeCreationService {
       nodes: () => [{ id, kind, ...place, data }],
       hand: put?.hand,
       sourcesOf: () => sourceNodeIds,
-      undoneWith: this.#stepOf(vevaviId, masks[0]),
+      undoneWith: data.draft?.imageTransform ? stepOfToolCard(id) : this.#stepOf(vevaviId, masks[0]),
       // A draft gets its file once it has content.
       ...(kind === 'instruction' && data.draft === undefined && { bindFiles }),
     });
@@ -228,7 +229,7 @@ export class VevaviNodeCreationService {
     const ids = assets.map(createId);
     const creation: VevaviCreation = {
       vevaviId,
-      reason: host.copy('vevavi.reason.importLocalAsset'),
+      reason: host.copy('vevavi.reason.importLocalAsset', { count: assets.length }),
       nodes: () =>
         assets.map((asset, index) => {
           const nodeId = ids[index]!;
@@ -308,7 +309,7 @@ export class VevaviNodeCreationService {
     const byNode = new Map(materials.map((material) => [material.nodeId, material]));
     this.#commitCreation({
       vevaviId,
-      reason: host.copy('vevavi.reason.projectAsset'),
+      reason: host.copy('vevavi.reason.projectAsset', { count: materials.length }),
       nodes: () =>
         materials.map(({ nodeId: id, item }, index) => {
           return { id, kind: 'artifact', ...places[index]!, data: materialNodeData(item, host) };

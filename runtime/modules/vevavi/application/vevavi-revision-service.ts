@@ -9,6 +9,7 @@ import type {
   VevaviHistoryReadRepository,
 } from '../ports/vevavi-history-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
+import { listedHistory } from './listed-history.js';
 import { type RowRestoreDeps, restoreVevaviRows } from './restore-vevavi-rows.js';
 import type { VevaviHistoryStacks } from './vevavi-history-stacks.js';
 import { historyAuthor, isDifference, orderOf, prefixOf } from './vevavi-history-step.js';
@@ -195,7 +196,7 @@ export class VevaviRevisionService {
         const { next, stepCount } = this.#takeSteps(steps, vevaviId, present, oppositeOf(direction));
         isStep = stepCount > 0;
         const changes = restoreVevaviRows(this.#deps, vevaviId, { present, next }, moveFiles);
-        return [...changes, { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
+        return [...changes, { type: 'history.replaced', vevaviHistory: listedHistory(documents, vevaviId) }];
       },
     });
     return isStep;
@@ -252,7 +253,7 @@ export class VevaviRevisionService {
               },
               idPrefix: prefixOf(entryId),
             });
-            return [...changes, { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
+            return [...changes, { type: 'history.replaced', vevaviHistory: listedHistory(documents, vevaviId) }];
           },
         });
       });

@@ -5,6 +5,7 @@ import { listedRevisions } from '../domain/told-revisions.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileChanges, VevaviProjectFiles } from '../ports/vevavi-neighbours.js';
 import type { VevaviStateReadRepository } from '../ports/vevavi-state-read-repository.js';
+import { listedHistory } from './listed-history.js';
 
 export interface VevaviStateReadServiceDependencies {
   stateReads: VevaviStateReadRepository;
@@ -51,7 +52,7 @@ export class VevaviStateReadService {
       trash: this.#withRevisions(state.trash),
       edges: includeStructureNodes ? edges : projectVevaviContentEdges(allNodes, edges),
       vevaviView: documents.readView(vevaviId),
-      vevaviHistory: documents.readHistory(vevaviId),
+      vevaviHistory: listedHistory(documents, vevaviId),
     };
   }
 
