@@ -134,8 +134,6 @@ export const cardMembers = {
   collapsed: { test: unsure(flag), reach: 'anywhere', of: 'card' },
   // The layer of its ground while it is open. Without one it lies below all cards.
   openLayer: { test: leftToService(wholeNumber(0), Number.isSafeInteger), reach: 'anywhere', of: 'card' },
-  // While it is collapsed, the cards that were seen on its ground without being members. Opening it shows them there again.
-  cardsOnFrame: { test: unsure(list(anyText)), reach: 'nowhere', of: 'card' },
   // The user has made it just now, and has still to name it.
   isUnnamed: { test: unsure(flag), reach: 'nowhere', of: 'content' },
   groupMemberCount: { test: leftToService(wholeNumber(0), Number.isFinite), reach: 'anywhere', of: 'card' },

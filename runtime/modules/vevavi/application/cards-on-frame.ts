@@ -3,8 +3,16 @@ import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { overlapOf } from '../layout/rectangles.js';
 import { asDrawn, boundsOf, isOpenGroup, layerOf } from './lay-on-top.js';
 
-/** What the group holds once it is collapsed. What comes to its frame later is not remembered, and lies under it when it opens. */
-export function collapsedData(group: VevaviDocumentNode, nodes: readonly VevaviDocumentNode[]): VevaviNodeData {
+/**
+ * A collapsed group remembers the cards that were seen on its frame without being members. When it is opened, they are seen
+ * there again, but what has come there since lies under the group.
+ */
+interface FoldingGroupData extends VevaviNodeData {
+  cardsOnFrame?: readonly string[];
+}
+
+/** What the group holds once it is collapsed. */
+export function collapsedData(group: VevaviDocumentNode, nodes: readonly VevaviDocumentNode[]): FoldingGroupData {
   const isSeen = (node: VevaviDocumentNode) =>
     node.groupId !== group.id && !isOpenGroup(node) && layerOf(node) >= layerOf(group) && liesOnFrame(node, group);
   const seen = asDrawn(nodes).filter(isSeen);
@@ -13,7 +21,7 @@ export function collapsedData(group: VevaviDocumentNode, nodes: readonly VevaviD
 }
 
 /** What the group holds once it is open. */
-export function openData({ data }: VevaviDocumentNode): VevaviNodeData {
+export function openData({ data }: VevaviDocumentNode): FoldingGroupData {
   return { ...data, collapsed: false, openLayer: undefined, cardsOnFrame: undefined };
 }
 
@@ -25,7 +33,7 @@ export function cardsSeenAgain(
   const groupIds = new Set(groups.map(({ id }) => id));
   return new Map(
     groups.flatMap((group) => {
-      const { cardsOnFrame } = group.data;
+      const { cardsOnFrame } = group.data as FoldingGroupData;
       // Anybody may have written the project folder from which it comes.
       const remembered = new Set(Array.isArray(cardsOnFrame) ? cardsOnFrame : []);
       const open = { ...group, data: openData(group) };
