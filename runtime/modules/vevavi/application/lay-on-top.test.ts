@@ -163,39 +163,6 @@ it('treats a collapsed group as a card, and an open one as ground unless it was 
   expect(fromBelow()).toBe('e a b c d');
 });
 
-it('shows on the frame of an opened group what was seen there before it was folded, and hides only what came later', () => {
-  const { addCard, addNodes, groups, vevaviId, move, node, revisions, fromBelow } = openCards();
-  addCard('loose', 500, 60);
-  addNodes({ id: 'group', kind: 'group', data: { width: 900, height: 400 } });
-  addCard('photo', 40, 60, { groupId: 'group' });
-  addCard('other', 620, 100, { groupId: 'group' });
-  addCard('label', 50, 100, { width: 60, height: 44 });
-  const fold = (collapsed: boolean) => groups.setCollapsed(vevaviId, [{ groupId: 'group', collapsed }]);
-  const before = fromBelow();
-  const open = node('group').data;
-  fold(true);
-  revisions.restoreLatest(vevaviId, 'undo');
-  expect(node('group').data).toEqual(open);
-  fold(true);
-  fold(false);
-  expect(fromBelow()).toBe(before);
-  expect(node('group').data).toEqual({ ...open, collapsed: false });
-
-  fold(true);
-  addCard('later', 300, 200);
-  fold(false);
-  const { openLayer } = node('group').data;
-  expect(openLayer).toBeGreaterThan(node('later').data.layer ?? 0);
-  for (const id of ['loose', 'photo', 'other', 'label']) expect(node(id).data.layer).toBeGreaterThanOrEqual(openLayer!);
-  expect(fromBelow()).toBe(`later ${before}`);
-
-  fold(true);
-  move(['loose', 2_000, 0]);
-  const { data } = node('loose');
-  fold(false);
-  expect(node('loose').data).toEqual(data);
-});
-
 it('does not count up for ever', () => {
   const { addNodes, move, node, fromBelow } = openCards('a', 'b');
   addNodes({ id: 'c', x: 600, data: { width: 200, height: 100, layer: 800 } });

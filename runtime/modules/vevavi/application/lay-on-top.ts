@@ -18,8 +18,6 @@ export interface PlacedNodes {
   before?: readonly VevaviDocumentNode[];
   /** Set when they only have another size: they stay above and below the same cards. */
   areResized?: boolean;
-  /** Cards that open with a group although they are no members, and the id of that group. */
-  onFrames?: ReadonlyMap<string, string>;
 }
 
 /**
@@ -31,7 +29,7 @@ export interface PlacedNodes {
 export function layOnTop(
   documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes' | 'updateNodeDataBatch'>,
   vevaviId: string,
-  { nodeIds, before = [], areResized = false, onFrames = new Map() }: PlacedNodes,
+  { nodeIds, before = [], areResized = false }: PlacedNodes,
 ): string[] {
   const nodes = documents.listActiveDocumentNodes(vevaviId);
   const isPlaced = new Set(nodeIds);
@@ -39,7 +37,7 @@ export function layOnTop(
   const opened = nodes.filter((node) => isOpenGroup(node) && isPlaced.has(node.id) && !wasOpen(node.id));
   const openedIds = new Set(opened.map(({ id }) => id));
   const drawn = asDrawn(nodes, areResized ? openedIds : isPlaced);
-  const cards = fromBelow(drawn, openedIds, onFrames);
+  const cards = fromBelow(drawn, openedIds);
   const placed = cards.flatMap(({ id }, number) => (isPlaced.has(id) ? number : []));
 
   const stack = new Stack(cards, drawn);
@@ -56,18 +54,15 @@ export function layOnTop(
 }
 
 const isGroup = ({ kind }: VevaviDocumentNode) => kind === 'group';
-export const isOpenGroup = (node: VevaviDocumentNode) => isGroup(node) && !node.data.collapsed;
-export const layerOf = (node: VevaviDocumentNode) => (isOpenGroup(node) ? node.data.openLayer : node.data.layer) ?? 0;
-export const boundsOf = (node: VevaviDocumentNode) => (isGroup(node) ? groupBounds(node) : nodeBounds(node));
+const isOpenGroup = (node: VevaviDocumentNode) => isGroup(node) && !node.data.collapsed;
+const layerOf = (node: VevaviDocumentNode) => (isOpenGroup(node) ? node.data.openLayer : node.data.layer) ?? 0;
+const boundsOf = (node: VevaviDocumentNode) => (isGroup(node) ? groupBounds(node) : nodeBounds(node));
 
 /**
  * Cards as pages list them, groups first. Open ones are ground and not among them, unless they lie on cards over which they
  * were opened or laid, nor is what collapsed ones hide.
  */
-export function asDrawn(
-  nodes: readonly VevaviDocumentNode[],
-  placedIds: ReadonlySet<string> = new Set(),
-): VevaviDocumentNode[] {
+function asDrawn(nodes: readonly VevaviDocumentNode[], placedIds: ReadonlySet<string>): VevaviDocumentNode[] {
   const groups = nodes.filter(isGroup);
   const hiding = new Set(groups.flatMap((group) => (isOpenGroup(group) ? [] : group.id)));
   return [
@@ -76,18 +71,13 @@ export function asDrawn(
   ];
 }
 
-/** What was just opened is still where it lay collapsed, with all that is in it or seen on its frame. */
-function fromBelow(
-  drawn: readonly VevaviDocumentNode[],
-  openedIds: ReadonlySet<string>,
-  onFrames: ReadonlyMap<string, string>,
-): VevaviDocumentNode[] {
-  const groupOf = ({ id, groupId = '' }: VevaviDocumentNode) => onFrames.get(id) ?? groupId;
+/** What was just opened is still where it lay collapsed, with all that is in it. */
+function fromBelow(drawn: readonly VevaviDocumentNode[], openedIds: ReadonlySet<string>): VevaviDocumentNode[] {
   const layer = (node: VevaviDocumentNode) => (openedIds.has(node.id) ? (node.data.layer ?? 0) : layerOf(node));
   const sorted = drawn.toSorted((one, other) => layer(one) - layer(other));
   return sorted.flatMap((node) => {
-    if (openedIds.has(groupOf(node))) return [];
-    return openedIds.has(node.id) ? [node, ...sorted.filter((other) => groupOf(other) === node.id)] : node;
+    if (openedIds.has(node.groupId ?? '')) return [];
+    return openedIds.has(node.id) ? [node, ...sorted.filter(({ groupId }) => groupId === node.id)] : node;
   });
 }
 

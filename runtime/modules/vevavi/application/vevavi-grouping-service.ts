@@ -9,9 +9,8 @@ import type {
 import type { VevaviGroupCollapse, VevaviGroupDrop } from '../domain/vevavi-group-rules.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import { cardsSeenAgain, collapsedData, openData } from './cards-on-frame.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
-import { isOpenGroup, layOnTop } from './lay-on-top.js';
+import { layOnTop } from './lay-on-top.js';
 import { countGroupMembers, refitVevaviGroups } from './refit-vevavi-groups.js';
 import { vevaviGeometryChanges } from './vevavi-geometry-changes.js';
 import type { MutateVevavi, VevaviChangeContext } from './vevavi-mutation-coordinator.js';
@@ -133,7 +132,7 @@ export class VevaviGroupingService {
 
   /**
    * What has come to lie where the members of an opened group are shown stays there, under the group. What lay on the
-   * collapsed one stays on top, and so does what was seen on the frame before it was collapsed.
+   * collapsed one stays on top.
    */
   setCollapsed(sessionOrVevaviId: string, updates: readonly VevaviGroupCollapse[]): { updatedGroupIds: string[] } {
     const { documents } = this.#deps;
@@ -143,23 +142,17 @@ export class VevaviGroupingService {
       write: ({ vevaviId, changes }) => {
         const groupIds = changes.map(({ groupId }) => groupId);
         const before = documents.findDocumentNodes(vevaviId, groupIds);
-        const nodes = documents.listActiveDocumentNodes(vevaviId);
+        const collapsed = new Map(changes.map((change) => [change.groupId, change.collapsed]));
         documents.updateNodeDataBatch(
           vevaviId,
-          before.map((group) => ({
-            nodeId: group.id,
-            data: isOpenGroup(group) ? collapsedData(group, nodes) : openData(group),
+          before.map(({ id, data }) => ({
+            nodeId: id,
+            data: { ...data, collapsed: collapsed.get(id), openLayer: undefined },
           })),
         );
-        const opened = before.filter((group) => !isOpenGroup(group));
-        const openedIds = opened.map(({ id }) => id);
-        const onFrames = cardsSeenAgain(opened, nodes);
+        const openedIds = groupIds.filter((groupId) => !collapsed.get(groupId));
         const shownIds = documents.listActiveGroupMembers(vevaviId, openedIds).map(({ id }) => id);
-        const raisedIds = layOnTop(documents, vevaviId, {
-          nodeIds: [...openedIds, ...shownIds, ...onFrames.keys()],
-          before: [...before, ...nodes.filter(({ id }) => onFrames.has(id))],
-          onFrames,
-        });
+        const raisedIds = layOnTop(documents, vevaviId, { nodeIds: [...openedIds, ...shownIds], before });
         return changedVevaviNodeUpserts(documents, vevaviId, [...groupIds, ...raisedIds]);
       },
     });
