@@ -137,7 +137,7 @@ it('goes into a group with the card', () => {
   expect(fromBelow()).toBe('b member a');
 });
 
-it('treats a collapsed group as a card, and an open one as ground unless it was opened over others', () => {
+it('treats a collapsed group as a card, and an open one as ground', () => {
   const { addCard, groups, vevaviId, move, node, fromBelow } = openCards('a', 'b');
   const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
   addCard('c', 2_000, 0);
@@ -148,19 +148,16 @@ it('treats a collapsed group as a card, and an open one as ground unless it was 
   move(['c', 1_900, 20]);
   expect(node('c').data.layer).toBe(1);
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: false }]);
-  // Only what lay on the collapsed group lies on the open one.
-  const layers = () => [groupId, 'a', 'b', 'c', 'd'].map((id) => node(id).data.openLayer ?? node(id).data.layer ?? 0);
-  expect(layers()).toEqual([1, 2, 2, 2, 0]);
+  // What lay on the collapsed group lies on the open one, and what came there between its ground and its members.
+  expect([node(groupId).data.openLayer, fromBelow()]).toEqual([undefined, 'a d b c']);
   move(['d', 2_360, 30]);
-  expect(layers()).toEqual([1, 2, 2, 2, 2]);
+  expect(fromBelow()).toBe('a b c d');
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: true }]);
   expect(node(groupId).data).toMatchObject({ collapsed: true, layer: 1 });
   addCard('e', 2_500, 150);
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: false }]);
-  expect(node(groupId).data.openLayer).toBe(1);
-  move([groupId, 9_000, 0]);
-  expect(node(groupId).data.openLayer).toBe(0);
-  expect(fromBelow()).toBe('e a b c d');
+  // Also where only a corner of it lies there.
+  expect([node(groupId).data.openLayer, fromBelow()]).toEqual([undefined, 'a e b c d']);
 });
 
 it('does not count up for ever', () => {

@@ -22,8 +22,8 @@ export interface PlacedNodes {
 
 /**
  * Cards lie above one another by their layers, and within one as the canvas lists them. This puts cards that the user has just
- * placed above all that they cover now, together with what lay on them. Only where an open group is laid over smaller cards, or a
- * card is resized, a smaller one that would be hidden comes right above what would hide it, and stays below all others. Joins
+ * placed above all that they cover now, together with what lay on them. Only where an open group is laid over smaller cards, a group is
+ * opened there, or a card is resized, a smaller one that would be hidden comes right above what would hide it, and stays below all others. Joins
  * the change that places the cards, whose delta has to tell of the answered nodes.
  */
 export function layOnTop(
@@ -40,7 +40,7 @@ export function layOnTop(
   const cards = fromBelow(drawn, openedIds);
   const placed = cards.flatMap(({ id }, number) => (isPlaced.has(id) ? number : []));
 
-  const stack = new Stack(cards, drawn);
+  const stack = new Stack(cards, drawn, openedIds);
   if (areResized) stack.showHidden(placed);
   else stack.lift(placed, new Map(before.map((node) => [node.id, node])));
   const layers = stack.layers();
@@ -87,8 +87,7 @@ class Stack {
   readonly #places: ReadonlyMap<string, number>;
   readonly #bounds: readonly Rectangle[];
   readonly #grid: RectangleGrid;
-  /** Groups that were opened over cards and hide them on purpose. */
-  readonly #hidingIds: Set<string>;
+  readonly #openedIds: ReadonlySet<string>;
   /** What already lay under a group that is moved. */
   readonly #staysHidden = new Set<number>();
   readonly #heights: number[];
@@ -98,12 +97,16 @@ class Stack {
   readonly #moved = new Set<number>();
 
   /** Takes the cards from below, and also as pages list them: of those in one layer, the last is on top. */
-  constructor(cards: readonly VevaviDocumentNode[], drawn: readonly VevaviDocumentNode[]) {
+  constructor(
+    cards: readonly VevaviDocumentNode[],
+    drawn: readonly VevaviDocumentNode[],
+    openedIds: ReadonlySet<string>,
+  ) {
     this.#cards = cards;
+    this.#openedIds = openedIds;
     this.#places = new Map(drawn.map(({ id }, place) => [id, place]));
     this.#bounds = cards.map(boundsOf);
     this.#grid = new RectangleGrid(this.#bounds);
-    this.#hidingIds = new Set(cards.filter(isOpenGroup).map(({ id }) => id));
     this.#heights = cards.map((_, number) => number);
     this.#room = cards.map(() => 1);
   }
@@ -128,12 +131,13 @@ class Stack {
     }
     const lifted = [...grounds.keys()].sort((one, other) => one - other);
     for (const [index, number] of lifted.entries()) this.#put(number, this.#cards.length + index, 1);
-    this.#showBelow(lifted.filter((number) => isOpenGroup(this.#cards[number]!)));
+    // Members come back with their group, and nobody has laid them over anything.
+    const hidesNothing = (card: VevaviDocumentNode) => isOpenGroup(card) || this.#openedIds.has(card.groupId ?? '');
+    this.#showBelow(lifted.filter((number) => hidesNothing(this.#cards[number]!)));
   }
 
   /** An open group that is moved hides only what it hid before. */
   #moveGroup(number: number, before: VevaviDocumentNode): void {
-    this.#hidingIds.delete(before.id);
     for (const other of this.#below(number)) {
       if (overlapOf(this.#bounds[other]!, boundsOf(before)) > 0) this.#staysHidden.add(other);
     }
@@ -180,12 +184,11 @@ class Stack {
 
   /** Whether too little of a smaller card is left in sight to read it or to take hold of it. */
   #hides(ground: number, other: number): boolean {
-    const [above, below] = [this.#cards[ground]!, this.#cards[other]!];
-    if (isOpenGroup(below) || this.#staysHidden.has(other)) return false;
-    if (this.#hidingIds.has(above.id)) return false;
-    if (this.#hidingIds.has(above.groupId ?? '') && above.groupId !== below.groupId) return false;
+    if (isOpenGroup(this.#cards[other]!) || this.#staysHidden.has(other)) return false;
     const common = overlapOf(this.#bounds[ground]!, this.#bounds[other]!);
-    return isHidden(common, this.#bounds[other]!) && !isHidden(common, this.#bounds[ground]!);
+    if (isHidden(common, this.#bounds[ground]!)) return false;
+    // The ground that comes back with a group cuts no picture in two.
+    return isHidden(common, this.#bounds[other]!) || (common > 0 && this.#openedIds.has(this.#cards[ground]!.id));
   }
 
   /** Right above the ground, with what lies on them, and below all that lies on the ground. */

@@ -127,7 +127,7 @@ describe('members', () => {
   });
 });
 
-it('needs little room while it is closed, and opens over what has come to lie there, which stays', () => {
+it('needs little room while it is closed, and opens around what has come to lie there, which stays in sight', () => {
   const { addCard, group, collapse, move, node, frameOf, placeOf, undoReasons, shown, stored } = open();
   addCard('a', 0, 0);
   addCard('b', 800, 0);
@@ -144,7 +144,8 @@ it('needs little room while it is closed, and opens over what has come to lie th
     [400, 0],
     [850, 0],
   ]);
-  expect(['a', 'b', 'between', 'covered'].map((id) => node(id).data.layer ?? 0)).toEqual([2, 2, 0, 0]);
+  expect(node(groupId).data.openLayer).toBeUndefined();
+  expect(['a', 'b', 'between', 'covered'].map((id) => node(id).data.layer ?? 0)).toEqual([0, 1, 0, 0]);
   expect(undoReasons()[0]).toBe('Folded or unfolded a group');
   expect(shown()).toEqual(stored());
 });

@@ -131,8 +131,8 @@ export class VevaviGroupingService {
   }
 
   /**
-   * What has come to lie where the members of an opened group are shown stays there, under the group. What lay on the
-   * collapsed one stays on top.
+   * What has come to lie where the members of an opened group are shown stays there, under the members and in sight. What lay on
+   * the collapsed one stays on top.
    */
   setCollapsed(sessionOrVevaviId: string, updates: readonly VevaviGroupCollapse[]): { updatedGroupIds: string[] } {
     const { documents } = this.#deps;
