@@ -58,7 +58,7 @@ export async function applyImageTransformEffect(
   await services.piArtifactCollectionDelivery.deliver(
     execution.sessionId,
     {
-      title: withoutFileEnding(services.safeAssetLabel(image.name)),
+      title: titleFor(services, transformed),
       description,
       prompt: description,
       items: [image],
@@ -88,6 +88,22 @@ export async function applyImageTransformEffect(
     },
   );
   return outcome!;
+}
+
+/** Names of files are cut, and lack some signs that titles have. */
+const longestSourceTitle = 200;
+
+/** The card is called like its source. */
+function titleFor(services: ImagePublicationServices, transformed: TransformedImage): string {
+  const { execution, input, artifact, agentRunId } = transformed;
+  const { sessionId } = execution;
+  const [sourceId] = findSourceCards(services, { sessionId, agentRunId, versionId: input.versionId });
+  const source = sourceId === undefined ? undefined : findCard(services, sessionId, sourceId)?.data;
+  const end = findNameEnd(services, transformed);
+  if (!end || source?.items?.length !== 1 || !source.title || source.title.length > longestSourceTitle) {
+    return withoutFileEnding(services.safeAssetLabel(artifact.name));
+  }
+  return withoutFileEnding(source.title) + end;
 }
 
 /** What the name of the new picture says beside that of its source. */
