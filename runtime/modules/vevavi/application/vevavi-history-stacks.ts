@@ -93,8 +93,10 @@ export class VevaviHistoryStacks {
     const { result, difference } = history.watch(vevaviId, change);
     const isRecorded = !isEmptyDifference(difference);
     if (isRecorded) {
-      if (comesByItself) this.#dropOutdatedRedo(vevaviId, reason === undefined ? undefined : difference);
-      else history.clearRedo(vevaviId);
+      if (comesByItself) {
+        if (orderedAt !== undefined) this.#dropRedoBefore(vevaviId, orderedAt);
+        this.#dropOutdatedRedo(vevaviId, reason === undefined ? undefined : difference);
+      } else history.clearRedo(vevaviId);
       if (reason === undefined) return { result, isRecorded };
       const shared = undoneWith === undefined ? undefined : history.findById(vevaviId, 'undo', undoneWith);
       // What is only added depends on nothing that was done since the entry.
@@ -142,6 +144,14 @@ export class VevaviHistoryStacks {
     const newest = this.#deps.history.findLatest(vevaviId, 'undo')?.step;
     if (!newest || !isDifference(newest) || addedNodeIds.length > 0) return false;
     return nodes.every(({ id }) => newest.addedNodeIds.includes(id));
+  }
+
+  /** An order is work of the user like any other: what they had undone before it, they have left behind. */
+  #dropRedoBefore(vevaviId: string, orderedAt: string): void {
+    const { history } = this.#deps;
+    for (const { id, createdAt } of history.listFrom(vevaviId, 'redo')) {
+      if (createdAt < orderedAt) history.deleteById(id);
+    }
   }
 
   /**

@@ -73,6 +73,26 @@ describe('the stacks of undo and redo', () => {
     expect([reasons('undo'), reasons('redo')]).toEqual([['Change 5', 'Change 1'], []]);
   });
 
+  it('lose it also with what was ordered since the undo, but not with what was ordered before', () => {
+    const { revisions, addNodes, documents, vevaviId, change, now, undo, reasons } = openWithChanges(3);
+    addNodes({ id: 'b' });
+    const arrive = (x: number, orderedAt: string) => {
+      const place = { nodeId: 'b', x, y: 0 };
+      const write = () => {
+        documents.updateNodePositions(vevaviId, [place]);
+        return [place];
+      };
+      revisions.asAgent(() => change(write, { reason: 'Arrival' }), orderedAt);
+    };
+    undo();
+    const orderedAt = now();
+    undo();
+    arrive(1, orderedAt);
+    expect(reasons('redo')).toEqual(['Change 2']);
+    arrive(2, now());
+    expect(reasons('redo')).toEqual([]);
+  });
+
   it('go over several changes at once, each of which can then be taken alone', () => {
     const { revisions, vevaviId, entries, place, reasons, undo, redo } = openWithChanges(4);
     const [, , second] = entries('undo');
