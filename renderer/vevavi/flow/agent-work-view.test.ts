@@ -51,22 +51,38 @@ const work = (change: Partial<AgentWork>): AgentWork => ({
   ...change,
 });
 
-test('on a new canvas all results are seen in full size, or as large as they can be together', async () => {
+test('on a new canvas all results are seen, as large as they can be together, but never closer than the user was', async () => {
   const cards: Record<string, Rectangle> = {};
+  const flow = viewOf(cards);
+  const view = new AgentWorkView();
+  const before = { x: 0, y: 0, zoom: 0.8 };
+  await flow.setViewport(before);
+  view.begin(flow, true);
+  cards.near = at(900, 700, 130, 130);
+  await view.show(flow, stage, work({ added: ['near'], filled: ['near'] }));
+  expect(flow.getViewport()).toEqual(before);
+  cards.far = at(2_000, 700);
+  await view.show(flow, stage, work({ added: ['far'] }));
+  expect(flow.getZoom()).toBeCloseTo(912 / 1_300);
+  cards.farther = at(2_600, 700);
+  await view.show(flow, stage, work({ added: ['farther'] }));
+  expect(flow.getZoom()).toBeCloseTo(912 / 1_900);
+  delete cards.far;
+  delete cards.farther;
+  await view.show(flow, stage, work({ hasRemoved: true }));
+  expect(flow.getZoom()).toBe(0.8);
+});
+
+test('whoever loses sight of all cards sees the others from no closer than before', async () => {
+  const cards: Record<string, Rectangle> = { far: at(9_000, 0), seen: at(300, 300) };
   const flow = viewOf(cards);
   await flow.setViewport({ x: 0, y: 0, zoom: 0.5 });
   const view = new AgentWorkView();
   view.begin(flow, true);
-  cards.near = at(900, 700, 130, 130);
-  await view.show(flow, stage, work({ added: ['near'], filled: ['near'] }));
-  const { x, y, zoom } = flow.getViewport();
-  expect([x + 965 * zoom, y + 765 * zoom, zoom]).toEqual([965 * 0.5, 765 * 0.5, 1]);
-  cards.far = at(2_000, 700);
-  await view.show(flow, stage, work({ added: ['far'] }));
-  expect(flow.getZoom()).toBeCloseTo(912 / 1_300);
-  delete cards.far;
+  delete cards.seen;
   await view.show(flow, stage, work({ hasRemoved: true }));
-  expect(flow.getZoom()).toBe(1);
+  expect(cardsInView(flow, stage, ['far'])).toEqual(['far']);
+  expect(flow.getZoom()).toBe(0.5);
 });
 
 test('who sees other cards keeps the view, whatever the agent makes, writes or puts in order', async () => {

@@ -13,9 +13,7 @@ import {
   zoomToSee,
 } from './fit-cards.js';
 
-/** Large enough to judge a picture. */
-const fullSize = 1;
-/** The view does not move for less: things are about as easy to read as before. */
+/** The view that went back for the agent does not come closer again for less: things are about as easy to read as before. */
 const leastGrowth = 1.2;
 
 /** Whatever one writes, draws or chooses in on the canvas is a form or a menu. */
@@ -28,6 +26,8 @@ export class AgentWorkView {
   /** The cards that were there when the agent began. */
   #others: string[] = [];
   #left?: VevaviViewport;
+  /** How close the user was when the agent began. The view never comes closer by itself. */
+  #chosenZoom = 1;
 
   async show(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
     if (!this.#left) this.begin(flow, false);
@@ -39,7 +39,8 @@ export class AgentWorkView {
       if (this.#left === left) this.#left = flow.getViewport();
     }
     const isEmptied = work.hasRemoved && !isSomethingInView(flow, stage);
-    if (isEmptied) await fitVevavi(flow, { ...wholeZoom, duration: 240 });
+    const maxZoom = Math.min(wholeZoom.maxZoom, flow.getZoom());
+    if (isEmptied) await fitVevavi(flow, { ...wholeZoom, maxZoom, duration: 240 });
   }
 
   async #follow(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
@@ -53,10 +54,9 @@ export class AgentWorkView {
     const made = allCards(flow).filter((id) => !this.#others.includes(id));
     const nodeIds = made.length > 0 ? made : [...new Set([...work.filled, ...work.arranged, ...work.rewritten])];
     if (nodeIds.length === 0) return;
-    const growth = Math.min(fullSize, zoomToSee(flow, stage, nodeIds)) / flow.getZoom();
+    const growth = Math.min(this.#chosenZoom, zoomToSee(flow, stage, nodeIds)) / flow.getZoom();
     if (growth < leastGrowth && cardsInView(flow, stage, nodeIds).length === nodeIds.length) return;
-    const zoom = Math.max(fullSize, flow.getZoom());
-    await bringIntoView(flow, stage, nodeIds, { zoom, minZoom: nodeIds.length > 1 ? wholeZoom.minZoom : undefined });
+    await bringIntoView(flow, stage, nodeIds, { zoom: this.#chosenZoom });
   }
 
   /** The agent begins a task where the user is looking. Who only answers it may have their hand on the canvas again at once. */
@@ -64,6 +64,7 @@ export class AgentWorkView {
     if (!isNewTask && this.#left) return;
     this.#others = allCards(flow);
     this.#left = flow.getViewport();
+    this.#chosenZoom = this.#left.zoom;
   }
 
   /** Nothing moves under the hand of somebody who is at work, until the agent begins a new task. */
