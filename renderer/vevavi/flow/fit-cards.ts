@@ -177,13 +177,13 @@ export function zoomToSee(flow: FlowControl, stage: HTMLElement, nodeIds: string
 }
 
 /** Smaller than this, cards cannot be told apart. */
-const leastFirstZoom = 0.3;
+export const recognisableZoom = 0.3;
 const newestCards = 4;
 
 /** Shows all of a canvas that nobody has looked at yet, or its newest cards if the whole would be too small. */
 export async function showFirst(flow: FlowControl, stage: HTMLElement): Promise<void> {
   const all = allCards(flow);
-  const isLarge = zoomToSee(flow, stage, all) < leastFirstZoom;
+  const isLarge = zoomToSee(flow, stage, all) < recognisableZoom;
   await fitCards(flow, isLarge ? all.slice(-newestCards) : all, wholeZoom);
 }
 

@@ -84,6 +84,24 @@ test('the node list leads to a card by keyboard alone', async () => {
   expect(page.user.button('Open the card list')).toBeTruthy();
 });
 
+test('a card that is found in plain sight is selected where it is', async () => {
+  const page = await openVevavi({
+    nodes: [...nodes, sampleNode({ id: 'far', position: { x: 9_000, y: 0 }, data: { title: 'Island' } })],
+  });
+  const view = () => page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform;
+  const find = async (word: string) => {
+    await page.user.press('Open the card list');
+    await page.user.write('Search', word);
+    await page.key('Enter');
+    await act(() => new Promise((resolve) => setTimeout(resolve, 400)));
+  };
+  const before = view();
+  await find('Stairs');
+  expect([page.selected(), view()]).toEqual([['right'], before]);
+  await find('Island');
+  expect(view()).not.toBe(before);
+});
+
 test('the node list leads to the collapsed group in which a card lies, so that no key works on what nobody sees', async () => {
   const folded = { title: 'Film', items: undefined, collapsed: true };
   const group = sampleNode({ id: 'film', kind: 'group', position: { x: 800, y: 0 }, data: folded });

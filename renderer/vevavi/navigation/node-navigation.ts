@@ -2,6 +2,7 @@ import type { PageCommand } from '../../../shared/contracts/runtime-commands.js'
 import type { VevaviNodeGenerationSpec, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { isUnnamed, isWritable } from '../../app/ui/write-ahead.js';
+import type { FlowControl } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
 import { deepEqualIgnoringFunctions } from '../flow/deep-equal.js';
@@ -12,6 +13,7 @@ import {
   fitCards,
   fitVevavi,
   goAfter,
+  recognisableZoom,
   seenCards,
   showCards,
   shownFor,
@@ -22,16 +24,24 @@ import { nodeElement } from '../rules/node-element.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
-const focusZoom = { least: 0.55, most: 1.2, unknown: 0.8 };
+const focusZoom = { least: 0.55, most: 1.2 };
 
-/** Selects the card, or the collapsed group that it lies in, and brings it to the middle, large enough to read. */
-export async function focusNode({ view, flow }: VevaviContext, nodeId: string): Promise<void> {
+/**
+ * Selects the card, or the collapsed group that it lies in. One that is not in plain sight comes to the middle, large enough
+ * to read.
+ */
+export async function focusNode({ view, flow, stage }: VevaviContext, nodeId: string): Promise<void> {
   const [shownId = nodeId] = flow ? shownFor(flow, [nodeId]) : [];
   view.selectNodes([shownId]);
-  const zoom = Math.min(focusZoom.most, Math.max(focusZoom.least, flow?.getZoom() ?? focusZoom.unknown));
-  if (flow) await fitCards(flow, [shownId], { minZoom: zoom, maxZoom: zoom, duration: 220 });
+  if (flow && !(stage.current && isInPlainSight(flow, stage.current, shownId))) {
+    const zoom = Math.min(focusZoom.most, Math.max(focusZoom.least, flow.getZoom()));
+    await fitCards(flow, [shownId], { minZoom: zoom, maxZoom: zoom, duration: 220 });
+  }
   await giveFocus(shownId);
 }
+
+const isInPlainSight = (flow: FlowControl, stage: HTMLElement, nodeId: string) =>
+  flow.getZoom() >= recognisableZoom && cardsInView(flow, stage, [nodeId]).length > 0;
 
 export const zoomIn = ({ flow }: VevaviContext) => void flow?.zoomIn({ duration: 180 });
 export const zoomOut = ({ flow }: VevaviContext) => void flow?.zoomOut({ duration: 180 });
