@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ApprovalRuntime } from '../agent/approvals/approval-runtime.js';
 import {
+  grantKeyOf,
   paidGenerationApproval,
   vevaviDirectPaidGenerationGrantKey,
 } from '../agent/approvals/paid-generation-approval.js';
@@ -152,6 +153,7 @@ async function payFor(
   };
   const { title, summary, modelLabel, batch, isPaid, isAgreed } = question;
   const lastPoints = isPaid ? undefined : lastPointsOf(services.providerExecutions, input.args);
+  const mediaType = kind === 'directGenerateVideo' ? 'video' : 'image';
   const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
   const endPrepared = isPaid ? undefined : prepareOrder({ sessionId, ambrelCli, services }, input);
   try {
@@ -164,7 +166,7 @@ async function payFor(
       assertCurrent: () => assertOrderBasis(services, { vevaviId, agentRunId: runId, input }),
       notice: {
         kind: 'vevaviDirect.generate',
-        mediaType: kind === 'directGenerateVideo' ? 'video' : 'image',
+        mediaType,
         modelLabel,
         batch,
         ...(lastPoints !== undefined && { lastPoints }),
@@ -176,8 +178,8 @@ async function payFor(
         ? { allowedDecisions: ['deny', 'allow_once'] }
         : {
             sessionGrant: {
-              key: vevaviDirectPaidGenerationGrantKey,
-              label: 'Allow direct paid generation on this Vevavi',
+              key: grantKeyOf(vevaviDirectPaidGenerationGrantKey, mediaType),
+              label: `Allow direct paid ${mediaType} generation on this Vevavi`,
             },
           }),
       // Permission for all that the agent does is none for this.

@@ -169,6 +169,8 @@ export type ApprovalNotice =
   | {
       kind: 'ambrelCli.generate';
       modelRoute: string;
+      /** The kind for which the user may agree for good. Questions of earlier versions mean both. */
+      mediaType?: 'image' | 'video';
       /** What is to be made; questions of earlier versions do not say it. */
       title?: string;
       /** The chosen options: "9:16", "4K". */

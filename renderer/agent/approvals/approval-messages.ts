@@ -16,6 +16,8 @@ export const approvalMessages = {
     'The same took {{count}} {{count:point|points}} last time.',
   ],
   'approval.ambrelCli.generate.allowSession': ['此处始终允许', 'Always allow here'],
+  'approval.ambrelCli.generate.allowSession.image': ['此处始终允许生成图片', 'Always allow images here'],
+  'approval.ambrelCli.generate.allowSession.video': ['此处始终允许生成视频', 'Always allow videos here'],
   'approval.ambrelCli.fetch.title': ['取回之前已生成的结果？', 'Fetch what was generated before?'],
   'approval.vevaviDirect.generate.titleImage': ['用 {{model}} 生成图片？', 'Generate images with {{model}}?'],
   'approval.vevaviDirect.generate.titleVideo': ['用 {{model}} 处理视频？', 'Process video with {{model}}?'],
@@ -27,7 +29,8 @@ export const approvalMessages = {
     '将用 {{model}} 生成 {{count}} 个视频并消耗账户的算力点，不经过 Agent。',
     'Generates {{count}} video {{count:result|results}} with {{model}} and spends account balance. This does not go through the Agent.',
   ],
-  'approval.vevaviDirect.generate.allowVevavi': ['本画布都允许', 'Always allow here'],
+  'approval.vevaviDirect.generate.allowImages': ['本画布的图片都允许', 'Always allow images here'],
+  'approval.vevaviDirect.generate.allowVideos': ['本画布的视频都允许', 'Always allow videos here'],
   'approval.vevaviDirect.fetch.title': ['取回 {{model}} 已生成的结果？', 'Fetch what {{model}} has made?'],
   'approval.vevaviDirect.fetch.summary': [
     '此结果之前已下单，但未能送达这里。取回不会再次扣费。',

@@ -83,7 +83,11 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
         ]
           .filter(Boolean)
           .join('\n'),
-        sessionGrantLabel: t('approval.ambrelCli.generate.allowSession'),
+        sessionGrantLabel: t(
+          notice.mediaType
+            ? `approval.ambrelCli.generate.allowSession.${notice.mediaType}`
+            : 'approval.ambrelCli.generate.allowSession',
+        ),
       };
     case 'vevaviDirect.generate': {
       const media = notice.mediaType === 'video' ? 'Video' : 'Image';
@@ -99,7 +103,7 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
         summary: [t(`approval.vevaviDirect.generate.summary${media}`, values), priceText(notice, t)]
           .filter(Boolean)
           .join('\n'),
-        sessionGrantLabel: t('approval.vevaviDirect.generate.allowVevavi'),
+        sessionGrantLabel: t(`approval.vevaviDirect.generate.allow${media}s`),
       };
     }
     case 'browser.interaction':

@@ -354,6 +354,23 @@ test('the price is agreed to at the card', async () => {
   expect(onApprovalRespond).toHaveBeenLastCalledWith(expect.objectContaining({ decision: 'deny' }));
 });
 
+test('an order is not stopped by a click that was meant for what stood there before', async () => {
+  const onStop = vi.fn(async () => {});
+  const { user } = show({ onStop, generationRun: run('running', 1) });
+  const click = (detail: number) =>
+    act(async () => void user.button('Stop').dispatchEvent(new MouseEvent('click', { bubbles: true, detail })));
+  await click(1);
+  expect(onStop).not.toHaveBeenCalled();
+  await act(
+    async () =>
+      void user.button('Stop').dispatchEvent(new PointerEvent('pointermove', { bubbles: true, movementX: 3 })),
+  );
+  await click(2);
+  expect(onStop).not.toHaveBeenCalled();
+  await click(1);
+  expect(onStop).toHaveBeenCalledOnce();
+});
+
 test('the form stays until the question takes its place, and sends nothing twice', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -48,10 +48,10 @@ function useFocusLeftToCard(part: RefObject<HTMLElement | null>): void {
 const impatienceMs = 700;
 
 /**
- * The question comes a moment after the order was sent, right under the pointer. Whoever clicks there once more, because
- * nothing seems to happen, has not read it yet and must not pay.
+ * What comes a moment after the order was sent may lie right under the pointer. Whoever clicks there once more, because
+ * nothing seems to happen, has not read it yet: they must not pay, nor stop what they have just ordered.
  */
-function useMeantAnswers() {
+function useMeantClicks() {
   const [shownAt] = useState(() => performance.now());
   const hasMoved = useRef(false);
   return {
@@ -78,7 +78,7 @@ export function PaidRunApproval({
   const question = useRef<HTMLElement>(null);
   // It takes the place of the form, and the keys would be nowhere. They come to no button: some cost money.
   useEffect(() => claimFocus(() => question.current), []);
-  const meantAnswers = useMeantAnswers();
+  const meantClicks = useMeantClicks();
   const { approval } = run;
   if (!approval) return null;
   const { title, summary, sessionGrantLabel } = approvalPresentation(approval, t);
@@ -111,13 +111,13 @@ export function PaidRunApproval({
       <h3>{title}</h3>
       <p className="decision__text">{summary}</p>
       {openOrder === 'uncertain' && <p className="decision__text">{t('directGeneration.mayCostTwice')}</p>}
-      <div className="decision__answers" {...meantAnswers}>
+      <div className="decision__answers" {...meantClicks}>
         <button type="button" className="btn" disabled={answering} onClick={answer('deny')}>
           {t('agent.approval.deny')}
         </button>
-        {allowedDecisions.includes('allow_session') && (
+        {sessionGrantLabel && allowedDecisions.includes('allow_session') && (
           <button type="button" className="btn btn--line" disabled={answering} onClick={answer('allow_session')}>
-            {sessionGrantLabel ?? t('approval.vevaviDirect.generate.allowVevavi')}
+            {sessionGrantLabel}
           </button>
         )}
         <button type="button" className="btn btn--solid" disabled={answering} onClick={answer('allow_once')}>
@@ -152,13 +152,19 @@ export function PaidRunProgress({
       {run?.status === 'waiting_approval' ? <Icon name="harness" /> : <WorkingMark />}
       {text ?? progressText({ run, waitsFor }, t)}
       <span className="note">{label}</span>
-      {onStop && isUnderWay(run) && (
-        <button type="button" className="btn btn--small" onClick={() => void onStop(run.id)}>
-          {t('agent.run.stop')}
-        </button>
-      )}
+      {onStop && isUnderWay(run) && <StopButton onStop={() => onStop(run.id)} />}
       <IconButton icon="close" label={t('directGeneration.close')} onClick={onDismiss} />
     </div>
+  );
+}
+
+function StopButton({ onStop }: { onStop(): Promise<unknown> }): ReactNode {
+  const { t } = useLocale();
+  const meantClicks = useMeantClicks();
+  return (
+    <button type="button" className="btn btn--small" {...meantClicks} onClick={() => void onStop()}>
+      {t('agent.run.stop')}
+    </button>
   );
 }
 

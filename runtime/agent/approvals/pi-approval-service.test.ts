@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { ApprovalDecision, InteractionResponse } from '../../../shared/contracts/agent-execution.js';
 import type { DurableAgentContext } from '../../modules/agent-execution/domain/durable-agent-context.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
-import { paidGenerationApproval } from './paid-generation-approval.js';
+import { agentPaidGenerationGrantKey, grantKeyOf, paidGenerationApproval } from './paid-generation-approval.js';
 import { type ApprovalPhaseReport, type ApprovalRequestInput, PiApprovalService } from './pi-approval-service.js';
 
 /** A running agent that may ask, and the user who answers. */
@@ -205,6 +205,24 @@ it('asks once for what the user allows for the conversation, and per capability'
   await settle();
   expect(run().approval).toMatchObject({ toolCallId: 'three' });
   expect(services.agentApprovalService.hasSessionGrant(sessionId, 'another', standing.sessionGrant.key)).toBe(false);
+});
+
+it('pays without a question for the kind that was allowed, and for all where earlier versions have asked for all', async () => {
+  const ask = async (keys: string[]) => {
+    const user = openApprovals();
+    for (const [index, key] of keys.entries()) {
+      void user.ask(`call ${index}`, { ...paidGenerationApproval(), sessionGrant: { key, label: 'Always' } });
+      await settle();
+      if (index === 0) user.answer('allow_session');
+      await settle();
+    }
+    return user.run().status;
+  };
+  const picture = grantKeyOf(agentPaidGenerationGrantKey, 'image');
+  const film = grantKeyOf(agentPaidGenerationGrantKey, 'video');
+  expect(await ask([picture, picture])).toBe('running');
+  expect(await ask([picture, film])).toBe('waiting_approval');
+  expect(await ask([agentPaidGenerationGrantKey, film])).toBe('running');
 });
 
 it('goes on at once with whatever else waits for what the user allows for the conversation', async () => {

@@ -34,6 +34,7 @@ import type {
 } from './approval-runtime.js';
 import { writeOutcome } from './call-outcomes.js';
 import { checkInteractionResponse } from './interaction-response-checks.js';
+import { grantKeysFor } from './paid-generation-approval.js';
 import { tellPages } from './tell-pages.js';
 
 export type * from './approval-runtime.js';
@@ -157,7 +158,8 @@ export class PiApprovalService implements ApprovalRuntime {
   #allowWhatElseIsCovered({ capability, sessionGrant }: ApprovalRequest, sessionId: string): void {
     for (const { input } of [...this.#waiting.values()]) {
       const { id: runId, approval } = this.#dependencies.services.agentRunReads.get(input.agentRunId) ?? {};
-      const isCovered = approval?.capability === capability && approval.sessionGrant?.key === sessionGrant?.key;
+      const keys = approval?.sessionGrant ? grantKeysFor(approval.sessionGrant.key) : [];
+      const isCovered = approval?.capability === capability && sessionGrant && keys.includes(sessionGrant.key);
       if (!runId || !isCovered || input.sessionId !== sessionId) continue;
       const { id: approvalId, revision: expectedRevision } = approval;
       try {
@@ -289,7 +291,8 @@ export class PiApprovalService implements ApprovalRuntime {
   ): ApprovalDecision | undefined {
     const { sessionSettings, agentApprovalService } = this.#dependencies.services;
     if (!ignoresMode && sessionSettings.getApprovalMode(sessionId) === 'allow_all') return 'allow_once';
-    const isGranted = sessionGrant && agentApprovalService.hasSessionGrant(sessionId, capability, sessionGrant.key);
+    const keys = sessionGrant ? grantKeysFor(sessionGrant.key) : [];
+    const isGranted = keys.some((key) => agentApprovalService.hasSessionGrant(sessionId, capability, key));
     return isGranted ? 'allow_session' : undefined;
   }
 

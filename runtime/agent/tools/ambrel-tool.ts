@@ -19,7 +19,15 @@ import {
 import { fetchUndelivered } from '../../tool-adapters/fetch-undelivered.js';
 import { assertOrderBasis, readOrderBasis } from '../../tool-adapters/order-basis.js';
 import type { ApprovalRequestInput } from '../approvals/approval-runtime.js';
-import { agentPaidGenerationGrantKey, paidGenerationApproval } from '../approvals/paid-generation-approval.js';
+import {
+  agentPaidGenerationGrantKey,
+  grantKeyOf,
+  grantKeysFor,
+  type PaidKind,
+  paidGenerationApproval,
+  paidKindOf,
+  paidKinds,
+} from '../approvals/paid-generation-approval.js';
 import { assertAsDraftAsks, assertCardsKnown, cardsSent, orderedSettings } from './ambrel-tool-cards.js';
 import { runApproved } from './approved-call.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
@@ -204,10 +212,10 @@ type PaidParameters = Pick<Static<typeof parameters>, 'args' | 'assetVersionIds'
 /** `status <id>` orders nothing. It brings what was ordered before. */
 const fetchesOrder = ({ args }: { args: readonly string[] }) => args[0] === 'status';
 
-const sessionGrant = {
-  key: agentPaidGenerationGrantKey,
-  label: 'Allow paid Ambrel generation in this conversation',
-};
+const sessionGrantFor = (kind: PaidKind) => ({
+  key: grantKeyOf(agentPaidGenerationGrantKey, kind),
+  label: `Allow paid ${kind} generation in this conversation`,
+});
 
 const outOfPoints = 'ambrel_balance_insufficient';
 const notStartedWithoutPoints = 'Not started: the account has too few power points for what came before';
@@ -215,6 +223,7 @@ const notStartedWithoutPoints = 'Not started: the account has too few power poin
 function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput, prepare: () => void) {
   const { args, title = wishOf({ input, provider: '' }) } = input;
   const modelRoute = ambrelCliModelRoute(args);
+  const mediaType = paidKindOf(args);
   const begunAt = new Date().toISOString();
   const noticeInTurn = (): ApprovalNotice => {
     refuseWithoutBalance(context, begunAt);
@@ -227,6 +236,7 @@ function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput,
     return {
       kind: 'ambrelCli.generate',
       modelRoute,
+      mediaType,
       title,
       settings: orderedSettings(args),
       ...(lastPoints !== undefined && { lastPoints }),
@@ -238,7 +248,7 @@ function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput,
     title: 'Generate content with Ambrel?',
     summary: `Use ${modelRoute} to process the prompt and selected materials with account power points. Results are saved to the current Vevavi.`,
     noticeInTurn,
-    sessionGrant,
+    sessionGrant: sessionGrantFor(mediaType),
   } satisfies Partial<ApprovalRequestInput>;
 }
 
@@ -264,16 +274,18 @@ function questionsAfterThis(context: PiRunContext): number {
 
 /** Who has allowed paid generations is not asked. Agreeing to what costs nothing must not become permission for what does. */
 function fetchQuestion({ services, sessionId }: PiRunContext) {
-  const isGranted = services.agentApprovalService.hasSessionGrant(
-    sessionId,
-    AMBREL_CLI_EXECUTE_CAPABILITY,
-    sessionGrant.key,
-  );
+  const sessionGrant = paidKinds
+    .map(sessionGrantFor)
+    .find(({ key }) =>
+      grantKeysFor(key).some((known) =>
+        services.agentApprovalService.hasSessionGrant(sessionId, AMBREL_CLI_EXECUTE_CAPABILITY, known),
+      ),
+    );
   return {
     title: 'Fetch what was generated before?',
     summary: 'This result was ordered before and did not arrive here. Fetching it costs nothing.',
     notice: { kind: 'ambrelCli.generate', modelRoute: 'status', isPaid: true },
-    ...(isGranted ? { sessionGrant } : { allowedDecisions: ['deny', 'allow_once'] }),
+    ...(sessionGrant ? { sessionGrant } : { allowedDecisions: ['deny', 'allow_once'] }),
   } satisfies Partial<ApprovalRequestInput>;
 }
 
