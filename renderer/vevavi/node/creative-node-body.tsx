@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { beginsWithTitle } from '../../../shared/vevavi/written-lines.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
@@ -8,7 +7,7 @@ import { isUnsaved, useUnsavedText } from '../context/unsaved-texts.js';
 import { textOfCard } from '../rules/node-content.js';
 import { DraftContent } from './draft-content.js';
 import { FailedOrder } from './failed-order.js';
-import type { NodePresentation } from './node-presentation.js';
+import { type NodePresentation, saysItsTitle } from './node-presentation.js';
 import { WrittenText } from './written-text.js';
 
 /** Long enough to be cut, and ends in a number, with or without the ending of a file, or in "2 of 4". */
@@ -38,7 +37,7 @@ export function CreativeNodeBody({
   const data = isWritten ? { ...stored, description: unsaved.text } : stored;
   // Of results made together only the number tells one from the next, so it is never cut off.
   const [, series = displayTitle, number] = (presentation === 'assets' && numberedTitle.exec(displayTitle)) || [];
-  const isSaid = !draft && presentation === 'instruction' && beginsWithTitle(data.description ?? '', data.title);
+  const isSaid = saysItsTitle(data);
   return (
     <>
       <div className={`row creative-node__title ${data.title ? '' : 'is-empty'}`} title={displayTitle}>

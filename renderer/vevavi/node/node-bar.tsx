@@ -7,14 +7,13 @@ import {
   useViewportStore,
 } from '@xyflow/react';
 import { type ReactNode, type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
-import type { Size } from '../../../shared/contracts/foundation.js';
 import { hear } from '../../app/ui/hear.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { callCardMenu } from '../rules/node-element.js';
 import { onScreen, placeOf } from '../rules/rectangles.js';
 import { type DrawnCards, othersInView } from './others-in-view.js';
-import { type BarName, type BarSizes, barRoom, isLine, type PlacedBars, placeBars } from './place-bar.js';
+import { type BarName, type BarSize, type BarSizes, barRoom, type PlacedBars, placeBars } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 import { whenViewRests } from './when-view-rests.js';
 
@@ -37,8 +36,8 @@ export function NodeBars({
 }): ReactNode {
   const [sizes, setSizes] = useState<BarSizes>({});
   const [measure] = useState(() => ({
-    tools: (size?: Size) => setSizes((others) => ({ ...others, tools: size })),
-    prompt: (size?: Size) => setSizes((others) => ({ ...others, prompt: size })),
+    tools: (size?: BarSize) => setSizes((others) => ({ ...others, tools: size })),
+    prompt: (size?: BarSize) => setSizes((others) => ({ ...others, prompt: size })),
   }));
   const places = useBarPlaces(nodeId, sizes);
   return (
@@ -68,7 +67,7 @@ function NodeBar({
   nodeId: string;
   place?: PlacedBars[BarName];
   detached?: boolean;
-  onMeasure(size?: Size): void;
+  onMeasure(size?: BarSize): void;
   children: ReactNode;
 }): ReactNode {
   const bar = useRef<HTMLDivElement>(null);
@@ -78,7 +77,7 @@ function NodeBar({
   useBarInTabOrder(bar, nodeId, foldPrompt);
   useOwnScrolling(bar);
   useMenuOfCard(bar, nodeId);
-  const isFolded = Boolean(place && !place.at);
+  const isFolded = place?.isFolded ?? false;
   const wasFolded = useRef(isFolded);
   useLayoutEffect(() => {
     wasFolded.current = isFolded;
@@ -87,9 +86,12 @@ function NodeBar({
     const { current: element } = bar;
     if (!element) return;
     const measure = () => {
-      const size = { width: element.offsetWidth, height: element.offsetHeight };
+      // Lines, and what says how an order stands, come by themselves.
+      const isOpened = element.querySelector('.generation-bar') !== null;
       // What counts is how large it is unfolded.
-      if (!(wasFolded.current && isLine(size))) onMeasure(size);
+      if (isOpened || !wasFolded.current) {
+        onMeasure({ width: element.offsetWidth, height: element.offsetHeight, isOpened });
+      }
     };
     measure();
     const observer = new ResizeObserver(measure);
@@ -99,7 +101,10 @@ function NodeBar({
       onMeasure();
     };
   }, [onMeasure]);
-  const style = place && { transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)` };
+  const style = place && {
+    transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)`,
+    '--unfolds-within': `${maxWidth - place.x}px`,
+  };
   return (
     <NodeToolbar
       nodeId={nodeId}

@@ -1,6 +1,8 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
+import { beginsWithTitle } from '../../../shared/vevavi/written-lines.js';
+import type { CreativeNodeData } from '../context/creative-node-data.js';
 
 /** Pictures and other files lie bare on the canvas; what is written gets a sheet of its own. */
 export type NodePresentation = 'assets' | 'instruction' | 'summary';
@@ -18,3 +20,7 @@ export function nodePresentation(
 function holdsNoText(items: readonly ArtifactItem[]): boolean {
   return items.length > 0 && items.every(({ kind, name, size = 0 }) => kind === 'file' && !isNodeText(name, size));
 }
+
+/** Whether the words on a card begin with its title, so that none stands above it. */
+export const saysItsTitle = ({ kind, items, draft, description = '', title }: CreativeNodeData): boolean =>
+  !draft && nodePresentation(kind, items) === 'instruction' && beginsWithTitle(description, title);

@@ -2,6 +2,7 @@ import type { InternalNode, Viewport } from '@xyflow/react';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
+import { saysItsTitle } from './node-presentation.js';
 import { type BarPlace, titleHeight } from './place-bar.js';
 
 /** What the graph view has drawn. */
@@ -29,7 +30,7 @@ export function othersInView(
       const lowerEdge = { ...place, y: place.y + place.height - edgeWidth, height: edgeWidth, weight: 0 };
       return [{ ...place, ...groupName }, lowerEdge];
     }
-    const title = node.data.kind === 'instruction' ? 0 : titleHeight;
+    const title = saysItsTitle(node.data) ? 0 : titleHeight;
     return {
       ...place,
       y: place.y - title,

@@ -7,6 +7,7 @@ const tools = { side: 'top', bar: { width: 350, height: 40 } } as const;
 const line = { side: 'bottom', bar: { width: 240, height: 40 } } as const;
 const opened = { side: 'bottom', bar: { width: 432, height: 144 } } as const;
 const at = (x: number, y: number, width = 200, height = 200) => ({ x, y, width, height });
+const afresh = { stood: {}, since: 'moved' } as const;
 /** The cards around one at (400, 300), so close together that nothing fits between them. */
 const around = [
   at(190, 90),
@@ -70,12 +71,18 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
   ],
   ['over a card that fills the stage', { ...opened, card: at(0, 0, 1_000, 800) }, { x: 284, y: 640 }],
 ])('a bar stands %s', (_name, place, expected) => {
-  expect(placeBar({ stage, ...place })).toMatchObject(expected);
+  const { bar, side } = place;
+  const name = side === 'top' ? 'tools' : 'prompt';
+  const isOpened = bar === opened.bar;
+  const placed = isOpened
+    ? placeBar({ stage, ...place })
+    : placeBars({ stage, ...place }, { [name]: bar }, afresh)[name];
+  expect(placed).toMatchObject(expected);
 });
 
-const afresh = { stood: {}, since: 'moved' } as const;
+const oneLine = { width: 350, height: 40 };
 
-test('on a board with rows of pictures and their texts each next card can be clicked', () => {
+test('on a board with rows of pictures and their texts nothing lies over any card', () => {
   const columns = [270, 494, 718];
   const rows = [
     { y: 90, height: 116 },
@@ -84,29 +91,32 @@ test('on a board with rows of pictures and their texts each next card can be cli
     { y: 444, height: 60 },
   ];
   const cards = rows.flatMap(({ y, height }) => columns.map((x) => at(x, y, 207, height)));
-  const oneLine = { width: 350, height: 40 };
   for (const card of cards) {
     const others = cards.filter((other) => other !== card);
     const placed = placeBars({ card, others, stage }, { tools: oneLine, prompt: oneLine }, afresh);
-    for (const bar of [placed.tools!, placed.prompt!]) {
-      expect(overlaps(card, bar, 60)).toBe(true);
-      expect(others.filter((other) => overlaps(other, bar, -3))).toEqual([]);
-    }
+    const bars = [placed.tools!, placed.prompt!];
+    expect(overlaps(bars[0]!, bars[1]!)).toBe(false);
+    expect(cards.filter((one) => bars.some((bar) => overlaps(one, bar, -1)))).toEqual([]);
+    // Where neither line nor button has room, the lower edge is free.
+    expect(bars.every((bar) => overlaps(card, bar, 60) || bar.y >= 690)).toBe(true);
   }
 });
 
 test('the line of a label that is nudged goes along, and folds where it has no room', () => {
   const sizes = { prompt: line.bar };
   const label = at(300, 340, 85, 47);
-  const others = [at(8, 90, 290, 650), at(300, 392, 350, 348), at(300, 90, 350, 238)];
+  const others = [at(8, 90, 290, 650), at(300, 395, 350, 345), at(300, 90, 350, 238)];
   let stood = placeBars({ card: label, stage, others }, sizes, afresh);
-  expect(stood.prompt?.x).toBe(417);
-  const ways = [8, 16, 24, 32].map((up) => {
+  const first = stood.prompt!;
+  const steps = [4, 8, 12, 40].map((up) => {
     stood = placeBars({ card: { ...label, y: label.y - up }, stage, others }, sizes, { stood, since: 'moved' });
-    return stood.prompt?.y;
+    expect(others.filter((other) => overlaps(other, stood.prompt!, -1))).toEqual([]);
+    return first.y - stood.prompt!.y;
   });
-  expect(ways).toEqual([339, 331, 323, 363]);
-  expect(stood.prompt).toEqual({ x: 357, y: 363, ...foldedBar });
+  expect(steps.slice(0, 3)).toEqual([4, 8, 12]);
+  const narrow = [...others, at(390, 328, 300, 60)];
+  stood = placeBars({ card: label, stage, others: narrow }, sizes, { stood, since: 'moved' });
+  expect(stood.prompt).toMatchObject({ at: { of: 'stage' } });
 });
 
 test.each([
@@ -125,13 +135,13 @@ test.each([
   expect(prompt!.x + prompt!.width).toBeLessThan(stage.width);
 });
 
-test('the tools of a card leave the middle of one that comes below them', () => {
+test('the tools of a card make room for one that comes below them', () => {
   const sizes = { tools: tools.bar };
   const scene = { card: at(634, 300, 45, 59), stage };
   const stood = placeBars(scene, sizes, afresh);
   const { x, y } = stood.tools!;
-  const rim = at(x, y + 30, 60, 60);
-  expect(placeBars({ ...scene, others: [rim] }, sizes, { stood, since: 'still' })).toEqual(stood);
+  const beside = at(x, y + 40, 60, 60);
+  expect(placeBars({ ...scene, others: [beside] }, sizes, { stood, since: 'still' })).toEqual(stood);
   const others = [at(x + 100, y, 63, 42)];
   const next = placeBars({ ...scene, others }, sizes, { stood, since: 'still' });
   expect(overlaps(next.tools!, others[0]!)).toBe(false);
@@ -164,16 +174,18 @@ test.each(['moving', 'moved', 'still'] as const)(
 
 test('the bars of a card stay while others come beside it, and a prompt opens where it is pressed', () => {
   const sizes = { prompt: { width: 240, height: 40 }, tools: { width: 280, height: 40 } };
-  const open = { ...sizes, prompt: { width: 432, height: 144 } };
+  const open = { ...sizes, prompt: { ...opened.bar, isOpened: true } };
   const scene = { card: at(400, 300), stage };
   const first = placeBars(scene, sizes, afresh);
   expect(first).toMatchObject({ prompt: { x: 380, y: 516 }, tools: { x: 360, y: 227 } });
-  const crowded = { ...scene, others: [at(400, 60), at(400, 520)] };
+  const crowded = { ...scene, others: [at(400, 27), at(400, 556)] };
   expect(placeBars(crowded, sizes, { stood: first, since: 'still' })).toEqual(first);
-  const opened = placeBars(crowded, open, { stood: first, since: 'still' });
-  expect(opened).toMatchObject({ prompt: { x: 284, y: 504 }, tools: first.tools });
-  expect(placeBars(crowded, open, { stood: opened, since: 'still' })).toEqual(opened);
-  expect(placeBars(crowded, sizes, { stood: first, since: 'moved' }).prompt).not.toMatchObject({ x: 380, y: 516 });
+  const pressed = placeBars(crowded, open, { stood: first, since: 'still' });
+  expect(pressed).toMatchObject({ prompt: { x: 284, y: 504 }, tools: first.tools });
+  expect(placeBars(crowded, open, { stood: pressed, since: 'still' })).toEqual(pressed);
+  const closer = { ...scene, others: [at(400, 60), at(400, 520)] };
+  const next = placeBars(closer, sizes, { stood: first, since: 'still' });
+  expect(closer.others.filter((other) => overlaps(other, next.prompt!) || overlaps(other, next.tools!))).toEqual([]);
 
   // Where only the line would have room, it stands elsewhere from the beginning.
   expect(placeBars({ ...scene, card: at(400, 460) }, sizes, afresh).prompt?.y).toBe(339);

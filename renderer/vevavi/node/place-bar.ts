@@ -8,24 +8,32 @@ const distances = [barDistance, 4, 36, 56];
 /** What somebody has opened may stand this far from its card. */
 const fartherDistances = [96, 136, 168, 200];
 const mostDistance = 214;
-/** A bar without room at its card is a button in one of its corners. */
+/** What nobody has called still belongs to its card here, beside its tools if those do. */
+const mostDistances = { card: 60, tools: 110, stage: Infinity };
+/** A bar without room at its card is a button near it. */
 export const foldedBar: Size = { width: 28, height: 28 };
 /** What is narrower has only its button to show. */
 const leastLine = 60;
-/** How far the button lies from the sides of a card in which it has room. */
-const foldedInset = 8;
-/** Hidden under a bar, this much of another card is not missed. */
-const rim = 3;
-/** Nor this much, as long as a bar only goes along with its card. */
-const rimOnTheWay = 8;
+/** How far the button lies from its card. The least is clear of the grips at the corners, and the most of the handles. */
+const foldedDistances = [8, 5, 16];
+/** Cards and bars lie between pixels. */
+const pixel = 1;
 /** What the handles of its lines take at the sides of a card. */
 const handlesWidth = 24;
+/** The handle itself, from the side of the card, and the grips at the corners. */
+const handle = { width: 14, height: 28 };
+const gripWidth = 4;
 /** The height of the title over a card. */
 export const titleHeight = 17;
 /** Around the bars of the canvas itself. */
 const margins = { top: 64, bottom: 72, side: 8 };
 /** The controls of the view, in the lower left corner, with the room around them. */
-const viewControls = { width: 270, bottom: 16 };
+const viewControls = { width: 270, height: 40, bottom: 16 };
+
+export interface BarSize extends Size {
+  /** The user has called for it, and it may lie over other cards. Whatever else shows at a card covers none. */
+  isOpened?: boolean;
+}
 
 export interface BarPlace {
   /** Where the card lies on the screen. All of these are places and sizes there. */
@@ -38,7 +46,7 @@ export interface BarPlace {
   /** The other cards in view: the next click may be for any of them. Those with more weight are covered last. */
   others?: readonly (Rectangle & { weight?: number })[];
   /** What was pressed to open the bar, or where it stood open before the view moved. */
-  opensAt?: Rectangle;
+  opensAt?: Rectangle & Pick<BarSize, 'isOpened'>;
 }
 
 /** A place that means the same for any size of the card and the bar. */
@@ -46,35 +54,50 @@ interface Standing {
   of: 'card' | 'tools' | 'stage';
   side: 'top' | 'bottom' | 'right' | 'left';
   distance: number;
-  /** How far along that side: from 0, where both begin at one line, to 1, where both end at one. */
+  /** How far along that side: 0.5 where their middles are level, and about 0 and 1 where they begin or end at one line. */
   share: number;
 }
 
-const shares = Array.from({ length: 33 }, (_, step) => step / 32);
+/** As far as a bar goes along a side that is nearly as long as itself. */
+const leastSpread = 120;
+/** Of places that are as good, a long bar rather begins with its card than ends with it. */
+const shares = Array.from({ length: 33 }, (_, step) => 1 - step / 32);
+/** A bar may also reach far beyond its card, to where there is room. */
+const sharesBeyond = shares.slice(0, -1).flatMap((share) => [-share, 1 + share]);
 const sides = ['bottom', 'top', 'right', 'left'] as const;
-const along = (of: Standing['of'], side: Standing['side'], distance: number) =>
-  shares.map((share): Standing => ({ of, side, distance, share }));
+const along = (of: Standing['of'], side: Standing['side'], distance: number, by = shares) =>
+  by.map((share): Standing => ({ of, side, distance, share }));
 const placesAtCard = sides.flatMap((side) => [
   ...distances.flatMap((distance) => along('card', side, distance)),
   ...along('tools', side, margins.side),
 ]);
+const lowerEdge = along('stage', 'bottom', 0);
+const placesOfLine = [
+  ...placesAtCard,
+  ...(['bottom', 'top'] as const).flatMap((side) =>
+    distances.flatMap((distance) => along('card', side, distance, sharesBeyond)),
+  ),
+];
 const placesWhenOpened = [
   ...placesAtCard,
   ...sides.flatMap((side) => fartherDistances.flatMap((distance) => along('card', side, distance))),
-  ...along('stage', 'bottom', 0),
+  ...lowerEdge,
 ];
+const placesOfButton = sides.flatMap((side) => foldedDistances.flatMap((distance) => along('card', side, distance)));
 
 export type BarName = 'prompt' | 'tools';
-export type BarSizes = Partial<Record<BarName, Size>>;
-/** A bar that has no standing is folded into a button. */
-export type PlacedBars = Partial<Record<BarName, Rectangle & { at?: Standing }>>;
-
-/** Tools, and a prompt until it is pressed. */
-export const isLine = ({ height }: Size) => height <= 40;
+export type BarSizes = Partial<Record<BarName, BarSize>>;
+export interface PlacedBar extends Rectangle {
+  at: Standing;
+  isOpened?: boolean;
+  /** It is a button. */
+  isFolded?: boolean;
+}
+export type PlacedBars = Partial<Record<BarName, PlacedBar>>;
 
 /**
- * Places the bars of a card clear of each other. They stay until one lies where another card is clicked, and go along with
- * their own as long as they have room there. A prompt opens where its line was pressed.
+ * Places the bars of a card clear of each other. They stay until something else comes there, and go along with their card as
+ * long as they have room. A prompt opens where its line was pressed.
  */
 export function placeBars(
   scene: Pick<BarPlace, 'card' | 'stage' | 'others'>,
@@ -87,37 +110,78 @@ export function placeBars(
     const [bar, before] = [sizes[name], stood[name]];
     if (!bar) continue;
     const wish: BarPlace = { ...scene, bar, side: name === 'tools' ? 'top' : 'bottom', tools: placed.tools };
-    const kept = before?.at && { ...bar, ...pointOf(before.at, wish), at: before.at };
-    const stays =
-      kept && isInView(wish) && isLine(before) === isLine(bar) && (since === 'moving' || canStay(kept, wish, since));
-    const opensAt = before?.at && { ...before, ...pointOf(before.at, { ...wish, bar: before }) };
-    // While the view moves, what is folded stays so.
-    const isFolded = isLine(bar) && (bar.width < leastLine || (before && !before.at && since === 'moving'));
-    const at = isFolded ? undefined : placeBar({ ...wish, opensAt });
-    placed[name] = (stays && kept) || (at ? { ...bar, ...at } : foldedPlace(name, wish));
+    const kept = before && !before.isOpened === !bar.isOpened ? goneAlong(before, wish) : undefined;
+    if (!isInView(wish)) placed[name] = outOfSight(kept ?? standAt(usualPlace(wish.side), bar, wish));
+    else if (kept && since === 'moving') placed[name] = kept;
+    else if (bar.isOpened)
+      placed[name] = placeOpened(wish, bar, { kept: since === 'still' ? kept : undefined, before });
+    else placed[name] = placeUncalled(wish, kept);
   }
   return placed;
 }
 
-function canStay(place: Rectangle & { at: Standing }, wish: BarPlace, since: 'still' | 'moved'): boolean {
-  const { bar, tools, others = [] } = wish;
-  if (since === 'still') {
-    return isLine(bar) ? !isOverOwn(place, wish) && !hidesMiddle(place, wish) : !(tools && overlaps(place, tools));
-  }
-  const hidesOther = others.some((other) => overlaps(other, place, -rimOnTheWay));
-  return isLine(bar) && !hidesOther && !isOverOwn(place, wish);
+/** A bar that is wider than its card would look in from the side where the card has gone. */
+const outOfSight = (place: PlacedBar): PlacedBar => ({ ...place, x: -place.width });
+
+/** A bar of this size at that place. */
+const standAt = (at: Standing, bar: BarSize, wish: BarPlace): PlacedBar => ({
+  ...bar,
+  ...pointOf(at, { ...wish, bar }),
+  at,
+});
+
+/** The bar where it stood at its card, which may have moved. */
+const goneAlong = ({ at, isFolded }: Pick<PlacedBar, 'at' | 'isFolded'>, wish: BarPlace): PlacedBar =>
+  isFolded ? asButton(at, wish) : standAt(at, wish.bar, wish);
+
+const asButton = (at: Standing, wish: BarPlace): PlacedBar => ({ ...standAt(at, foldedBar, wish), isFolded: true });
+
+function placeOpened(
+  wish: BarPlace,
+  bar: BarSize,
+  { kept, before }: { kept?: PlacedBar; before?: PlacedBar },
+): PlacedBar {
+  const { card, tools } = wish;
+  // It grows with what is written there, and may not hide what that is about.
+  if (kept && !(tools && overlaps(kept, tools)) && coveredShare(card, kept) < 0.5) return kept;
+  const opensAt = before && standAt(before.at, before, wish);
+  return { ...bar, ...placeBar({ ...wish, opensAt }) };
+}
+
+/**
+ * What nobody has called covers neither cards nor names. Without room at its card it is a button there, and without room for
+ * that it stands at the lower edge of the stage.
+ */
+function placeUncalled(wish: BarPlace, kept: PlacedBar | undefined): PlacedBar {
+  const { bar, card, others = [] } = wish;
+  const isLine = bar.width >= leastLine;
+  const isAtCard = kept?.at.of !== 'stage';
+  if (kept && isAtCard && !kept.isFolded && isLine && isClear(kept, wish)) return kept;
+  const atCard = isLine && cheapest(placesOfLine, wish, costOfLine);
+  if (atCard) return standAt(atCard, bar, wish);
+
+  // A label often lies on a picture, which is no neighbour then.
+  const neighbours = others.filter((other) => coveredShare(card, other) < 0.99);
+  const folded: BarPlace = { ...wish, bar: foldedBar, others: neighbours };
+  if (kept?.isFolded && isAtCard && isClear(kept, folded)) return kept;
+  const button = cheapest(placesOfButton, folded, costOfButton);
+  if (button) return asButton(button, wish);
+
+  if (kept && !kept.isFolded && isClear(kept, wish)) return kept;
+  const atEdge = isLine && cheapest(lowerEdge, wish, costAtEdge);
+  if (atEdge) return standAt(atEdge, bar, wish);
+  // Among cards that fill the view, there would be no way to it.
+  return asButton(cheapest(lowerEdge, folded, costOfLastButton) ?? lowerEdge[0]!, wish);
 }
 
 const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
 
-/** Where one clicks a card: around its middle. */
-const hidesMiddle = (place: Rectangle, { others = [] }: Pick<BarPlace, 'others'>) =>
-  others.some(({ x, y, width, height }) =>
-    overlaps({ x: x + width / 4, y: y + height / 4, width: width / 2, height: height / 2 }, place),
-  );
+const isClear = (place: Rectangle, wish: BarPlace) =>
+  !isOverOwn(place, wish) && !(wish.others ?? []).some((other) => overlaps(other, place, -pixel));
 
 function isOverOwn(place: Rectangle, { card, tools }: BarPlace): boolean {
-  return overlaps(withItsParts(card), place) || Boolean(tools && overlaps(tools, place, margins.side - 1));
+  const parts = place.width > foldedBar.width ? [withItsParts(card)] : partsOf(card);
+  return parts.some((part) => overlaps(part, place)) || Boolean(tools && overlaps(tools, place, margins.side - 1));
 }
 
 /** A card with its title and handles. */
@@ -128,108 +192,105 @@ const withItsParts = ({ x, y, width, height }: Rectangle): Rectangle => ({
   height: height + titleHeight,
 });
 
-/**
- * Puts a bar at its card where it covers no other one, as near as it can to the middle of the usual side. What is only a line
- * has no place where there is no such room. What somebody has opened rather covers a part of others, or lies at the lower edge
- * of the stage.
- */
-export function placeBar(wish: BarPlace): (Point & { at: Standing }) | undefined {
-  const { card, bar, side, tools, opensAt } = wish;
-  const usual: Standing = { of: 'card', side, distance: barDistance, share: 0.5 };
-  // A bar that is wider than its card would look in from the side where the card has gone.
-  if (!isInView(wish)) return { x: -bar.width, y: pointOf(usual, wish).y, at: usual };
+/** The same, one by one: a button has room beside a handle. */
+const partsOf = ({ x, y, width, height }: Rectangle): Rectangle[] => [
+  { x: x - gripWidth, y: y - titleHeight, width: width + 2 * gripWidth, height: height + titleHeight + gripWidth },
+  {
+    x: x - handle.width,
+    y: y + (height - handle.height) / 2,
+    width: width + 2 * handle.width,
+    height: handle.height,
+  },
+];
 
-  const middles = {
-    card: pointOf(usual, wish),
-    tools: pointOf({ ...usual, of: 'tools', side: 'top' }, wish),
-    stage: pointOf({ ...usual, of: 'stage' }, wish),
-  };
-  const costOf = (at: Standing, all: NonNullable<BarPlace['others']>): number => {
-    if (at.of === 'tools' && !tools) return Infinity;
-    const place = { ...bar, ...pointOf(at, wish) };
-    const others = all.filter((other) => overlaps(other, place));
-    const way = Math.hypot(place.x - middles[at.of].x, place.y - middles[at.of].y) / 1_000;
-    if (isLine(bar)) {
-      if (isOverOwn(place, wish) || others.some((other) => overlaps(other, place, -rim))) return Infinity;
-      // Below a picture one writes what it shows.
-      if (side === 'top' && at.side === 'bottom') return Infinity;
-      // A prompt stands rather beside the tools than where it could not open.
-      const opened = { ...openedPrompt, ...pointOf(at, { ...wish, bar: openedPrompt }) };
-      return way + (at.of === 'tools' ? 1 : 0) + (side === 'bottom' && isOverOwn(opened, wish) ? 1.1 : 0);
-    }
-    const hidden = others.reduce((sum, other) => sum + (other.weight ?? 1) * coveredShare(other, place), 0);
-    if (isOverOwn(place, wish)) {
-      return at.of === 'stage' ? 1_000 + hidden + coveredShare(withItsParts(card), place) + way : Infinity;
-    }
-    const isElsewhere = opensAt && coveredShare(opensAt, place) < 0.99;
-    const isPressed = opensAt && isLine(opensAt) && !isElsewhere;
-    const isFar = !isPressed && !overlaps(card, place, mostDistance);
-    const loose = at.of === 'card' ? Math.abs(at.distance - barDistance) / 150 : 1;
-    return 3 * hidden + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
-  };
-  const places = isLine(bar) ? placesAtCard : placesWhenOpened;
+/** Where somebody has opened a bar, it rather covers a part of other cards, or lies at the lower edge of the stage, than its own. */
+export function placeBar(wish: BarPlace): Point & { at: Standing } {
+  const at = cheapest(placesWhenOpened, wish, costOfOpened) ?? usualPlace(wish.side);
+  return { ...pointOf(at, wish), at };
+}
+
+type CostOf = (at: Standing, wish: BarPlace) => number;
+
+function cheapest(places: readonly Standing[], wish: BarPlace, costOf: CostOf): Standing | undefined {
   // Other cards only add to it, and there may be thousands: so the best places come first, and most need no look at them.
-  const leastCosts = places.map((at) => costOf(at, []));
+  const alone = { ...wish, others: [] };
+  const leastCosts = places.map((at) => costOf(at, alone));
   let best: Standing | undefined;
   let [bestIndex, cost] = [0, Infinity];
   for (const index of [...places.keys()].sort((one, other) => leastCosts[one]! - leastCosts[other]!)) {
-    if (leastCosts[index]! > cost) break;
-    const next = costOf(places[index]!, wish.others ?? []);
+    if (leastCosts[index]! > cost || leastCosts[index] === Infinity) break;
+    const next = costOf(places[index]!, wish);
     if (next < cost || (next === cost && index < bestIndex)) [best, bestIndex, cost] = [places[index], index, next];
   }
-  return best && { ...pointOf(best, wish), at: best };
+  return best;
 }
 
-/**
- * The button of the tools lies in a corner of the picture that is large enough. Others lie right beside their card, and only
- * where that has no room in a corner of it. A small text has none that would leave its words and handles free: there the button
- * lies where it covers least of others.
- */
-function foldedPlace(name: BarName, wish: BarPlace): Rectangle {
-  const { card, stage, tools, others = [] } = wish;
-  const { width, height } = foldedBar;
-  const isRoomy = card.width >= 3 * width && card.height >= 2 * height;
-  const inset = isRoomy && card.height >= 3 * height ? foldedInset : 0;
-  const [right, bottom] = [card.x + card.width, card.y + card.height];
-  const inside = {
-    x: right - width - (isRoomy ? handlesWidth / 2 : 0),
-    y: name === 'tools' ? card.y + inset : bottom - height - inset,
-  };
-  if (!isInView(wish)) return { ...foldedBar, x: -width, y: inside.y };
-  // Around a picture one writes, or takes the next card.
-  if (name === 'tools' && inset > 0) return { ...foldedBar, ...within(stage, inside, foldedBar) };
-  const [below, above] = [bottom + foldedInset, card.y - titleHeight - height];
-  const beside = [
-    { x: right + handlesWidth, y: inside.y },
-    { x: inside.x, y: below },
-    { x: inside.x, y: above },
-    { x: card.x - handlesWidth - width, y: inside.y },
-    ...[below, above].flatMap((y) => [card.x, right].map((x) => ({ x, y }))),
-  ]
-    .map((place) => ({ ...foldedBar, ...place }))
-    .filter((place) => {
-      const { x, y } = within(stage, place, foldedBar);
-      return x === place.x && y === place.y && !(tools && overlaps(tools, place));
-    });
-  // A title often lies on a picture, which is no neighbour then.
-  const neighbours = others.filter((other) => coveredShare(card, other) < 0.99);
-  const free = beside.find((place) => !neighbours.some((other) => overlaps(other, place)));
-  if (free || isRoomy || name === 'tools') return free ?? { ...foldedBar, ...within(stage, inside, foldedBar) };
-  const hides = (place: Rectangle) =>
-    neighbours.reduce(
-      (sum, other) => sum + coveredShare(place, other),
-      hidesMiddle(place, { others: neighbours }) ? 9 : 0,
-    );
-  const least = beside.toSorted((one, other) => hides(one) - hides(other))[0];
-  return least ?? { ...foldedBar, ...within(stage, inside, foldedBar) };
+const usualPlace = (side: BarPlace['side']): Standing => ({ of: 'card', side, distance: barDistance, share: 0.5 });
+
+/** From the middle of the usual side of what the bar stands at, in thousands of pixels. */
+function wayTo(at: Standing, wish: BarPlace): number {
+  const side = at.of === 'tools' ? 'top' : wish.side;
+  return distanceBetween(pointOf(at, wish), pointOf({ ...usualPlace(side), of: at.of }, wish)) / 1_000;
+}
+
+const distanceBetween = (one: Point, other: Point) => Math.hypot(one.x - other.x, one.y - other.y);
+
+function costOfLine(at: Standing, wish: BarPlace): number {
+  const { card, bar, side, tools } = wish;
+  // Below a picture one writes what it shows.
+  if ((at.of === 'tools' && !tools) || (side === 'top' && at.side === 'bottom')) return Infinity;
+  const place = { ...bar, ...pointOf(at, wish) };
+  if (!overlaps(card, place, mostDistances[at.of]) || !isClear(place, wish)) return Infinity;
+  // A prompt stands rather beside the tools than where it could not open.
+  const opened = { ...openedPrompt, ...pointOf(at, { ...wish, bar: openedPrompt }) };
+  return wayTo(at, wish) + (at.of === 'tools' ? 1 : 0) + (side === 'bottom' && isOverOwn(opened, wish) ? 1.1 : 0);
+}
+
+function costOfOpened(at: Standing, wish: BarPlace): number {
+  const { card, bar, tools, opensAt, others = [] } = wish;
+  if (at.of === 'tools' && !tools) return Infinity;
+  const place = { ...bar, ...pointOf(at, wish) };
+  const way = wayTo(at, wish);
+  const hidden = others.reduce((sum, other) => sum + (other.weight ?? 1) * coveredShare(other, place), 0);
+  if (isOverOwn(place, wish)) {
+    return at.of === 'stage' ? 1_000 + hidden + coveredShare(withItsParts(card), place) + way : Infinity;
+  }
+  const isElsewhere = opensAt && coveredShare(opensAt, place) < 0.99;
+  const isPressed = opensAt && !opensAt.isOpened && !isElsewhere;
+  const isFar = !isPressed && !overlaps(card, place, mostDistance);
+  const loose = at.of === 'card' ? Math.abs(at.distance - barDistance) / 150 : 1;
+  return 3 * hidden + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
+}
+
+/** Tools have their button at the upper right corner of the card, prompts at the lower one. */
+function costOfButton(at: Standing, wish: BarPlace): number {
+  const place = pointOf(at, wish);
+  const corner: Standing =
+    wish.side === 'top'
+      ? { of: 'card', side: 'right', distance: foldedDistances[0]!, share: 0 }
+      : { of: 'card', side: 'bottom', distance: foldedDistances[0]!, share: 1 };
+  return isClear({ ...foldedBar, ...place }, wish) ? distanceBetween(place, pointOf(corner, wish)) : Infinity;
+}
+
+function costAtEdge(at: Standing, wish: BarPlace): number {
+  const place = pointOf(at, wish);
+  const usual = pointOf(usualPlace(wish.side), wish);
+  return isClear({ ...wish.bar, ...place }, wish) ? distanceBetween(place, usual) : Infinity;
+}
+
+function costOfLastButton(at: Standing, wish: BarPlace): number {
+  const place = { ...foldedBar, ...pointOf(at, wish) };
+  const hidden = [wish.card, ...(wish.others ?? [])].reduce((sum, other) => sum + coveredShare(place, other), 0);
+  return 1_000 * hidden + distanceBetween(place, wish.card);
 }
 
 function pointOf({ of, side, distance, share }: Standing, { card, bar, stage, tools }: BarPlace): Point {
   if (of === 'stage') return atLowerEdge(share, { bar, stage, tools });
   const one = (of === 'tools' && tools) || card;
-  const [title, grips] = one === card ? [titleHeight, barDistance] : [0, 0];
-  const x = one.x + share * (one.width - bar.width);
-  const y = one.y + share * (one.height - bar.height);
+  const title = one === card ? titleHeight : 0;
+  const grips = one === card && bar.width > foldedBar.width ? barDistance : 0;
+  const x = one.x + alongSide(share, one.width - bar.width);
+  const y = one.y + alongSide(share, one.height - bar.height);
   const place = {
     top: { x, y: one.y - title - distance - bar.height },
     bottom: { x, y: one.y + one.height + distance },
@@ -237,6 +298,11 @@ function pointOf({ of, side, distance, share }: Standing, { card, bar, stage, to
     left: { x: one.x - grips - distance - bar.width, y },
   }[side];
   return within(stage, place, bar);
+}
+
+function alongSide(share: number, slack: number): number {
+  const spread = Math.max(Math.abs(slack), leastSpread);
+  return slack / 2 + (share - 0.5) * spread;
 }
 
 /** The nearest place that is clear of the bars of the canvas itself. */
@@ -253,7 +319,8 @@ function atLowerEdge(share: number, { bar, stage, tools }: Pick<BarPlace, 'bar' 
   const isWide = right >= viewControls.width;
   const left = isWide ? viewControls.width : margins.side;
   const x = between(share * (stage.width - bar.width), left, right);
-  const y = stage.height - bar.height - (isWide ? viewControls.bottom : margins.bottom);
+  const level = viewControls.bottom + Math.max(0, viewControls.height - bar.height) / 2;
+  const y = stage.height - bar.height - (isWide ? level : margins.bottom);
   return { x, y: tools && overlaps({ x, y, ...bar }, tools) ? tools.y - margins.side - bar.height : y };
 }
 

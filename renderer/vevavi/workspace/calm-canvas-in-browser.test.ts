@@ -58,7 +58,7 @@ test('whichever card is selected, each other one can be clicked next, and the vi
   await page.close();
 });
 
-test('a card without room for its tools has one button for them, as long as the pointer is there', async () => {
+test('a card without room for its tools has one button for them, which lies on no card', async () => {
   const page = await openWhole('vevavi-tens');
   const button = page.locator('.node-bar.is-folded .node-tools button:visible');
   for (const card of await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all()) {
@@ -69,9 +69,12 @@ test('a card without room for its tools has one button for them, as long as the 
   await button.click();
   await expect.poll(() => page.getByRole('menuitem').count(), inTime).toBe(7);
   await page.keyboard.press('Escape');
-  await page.locator('.node-tools :focus').evaluate((element) => (element as HTMLElement).blur());
-  await page.mouse.move(5, 5);
-  await expect.poll(() => button.count(), inTime).toBe(0);
+  const { x, y, width, height } = (await button.boundingBox())!;
+  const under = await page.evaluate(
+    ([x, y]) => document.elementsFromPoint(x!, y!).filter((element) => element.matches('.creative-node')).length,
+    [x + width / 2, y + height / 2],
+  );
+  expect(under).toBe(0);
   await page.close();
 });
 
