@@ -1041,6 +1041,29 @@ describe('in a conversation', () => {
     expect(promptOf(canvas)?.args).toEqual(paid && ['z-image', '--prompt', paid]);
   });
 
+  it.each([
+    [
+      ['Draw a house in the snow', 'Draw an owl at night'],
+      ['a house in the snow', 'an owl at night'],
+    ],
+    [
+      ['画一个茶杯', '画一座雪山'],
+      ['茶杯', '一座雪山'],
+    ],
+    [
+      ['Draw a boat', 'Make a clip of waves on a beach'],
+      ['a boat', 'waves on a beach'],
+    ],
+    [['Draw a boat', 'Draw a cat', 'no'], ['a boat', 'a cat'], ['a cat']],
+  ])('forgets no plan for what is ordered while it waits: %j', ([first = '', ...replies], planned, paid = planned) => {
+    const canvas = automaticCanvas(ofModel);
+    canvas.replies.push(...replies);
+    canvas.say(first);
+    expect(formsOf(canvas).map(({ prompt }) => prompt)).toEqual([planned[0], ...planned]);
+    const orders = callsOf(canvas).filter(({ name }) => name === 'ambrel_cli');
+    expect(orders.map(({ arguments: { args } }) => (args as string[])[2])).toEqual(paid);
+  });
+
   it('asks again before it pays when it goes on after a stop', () => {
     const canvas = automaticCanvas();
     canvas.interruptions.set(2, 'go on');

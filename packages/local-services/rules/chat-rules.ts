@@ -8,7 +8,7 @@ import { arrangeCanvas } from './arrange-cards.js';
 import { firstWords, madeCards } from './card-text.js';
 import { doubtAbout, isOrdered } from './clear-wishes.js';
 import { planFilm } from './film-plan.js';
-import { currentWishes, type Goal, goalIn, type Wish, wishOfPage } from './goal.js';
+import { currentWishes, type Goal, goalIn, isWork, type Wish, wishesIn, wishOfPage } from './goal.js';
 import { ideaBoard } from './idea-board.js';
 import { changePicture, makeMedia } from './make-media.js';
 import { makePage } from './make-page.js';
@@ -56,6 +56,8 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   const { events, language } = task;
   const between = events.findLastIndex((event, index) => index > 0 && 'said' in event && wishOfPage(event.said));
   if (between > 0) return stepBetween(task, between, request);
+  const added = events.findLastIndex((event, index) => index > 0 && isOneMoreOrder(event, language));
+  if (added > 0 && !language.wishes.stop.test(wordsIn(events).at(-1) ?? '')) return stepBefore(task, added, request);
   const { say, grammar } = language;
   const latest = events.at(-1);
   if (latest && 'call' in latest && !latest.result) return [{ text: failureOf(latest.text, language) }];
@@ -113,6 +115,37 @@ function stepBetween(task: Task, start: number, request: ChatRequest): ChatPart[
       continue;
     }
     const next = nextStep({ ...task, events: events.toSpliced(start, end - start) }, request);
+    return isLatest ? [...answer, { text: '\n\n' }, ...next] : next;
+  }
+}
+
+/** "No, a cat", "Draw a cat instead" */
+const replaces =
+  /^\P{L}*(?:no|nope|wait|sorry|actually|rather|nein|doch|lieber|non|plutôt|mejor|不|算了|还是|いや|やっぱり)(?!\p{L}(?<!\p{Script=Han}))|\b(?:instead|rather|stattdessen|lieber|plutôt|à la place|en (?:su )?lugar)\b|[换改]成|[换改]画|代わりに/iu;
+
+/** Tells whether the words order something else while a plan waits for its answer, and do not change the plan. */
+function isOneMoreOrder(event: TaskEvent, language: Task['language']): boolean {
+  if (!('said' in event) || !event.isAboutPlan || replaces.test(event.said)) return false;
+  const wishes = wishesIn(event.said, language);
+  const isNew = (wish: Wish) =>
+    isWork(wish.goal) && isOrdered(wish, language) && subjectIn(wish.said, language, wish.goal) !== undefined;
+  return wishes.length > 0 && wishes.every(isNew);
+}
+
+/** Ends what was planned before the order that came to its plan, and then carries out that order. */
+function stepBefore(task: Task, place: number, request: ChatRequest): ChatPart[] {
+  const { events, language } = task;
+  const { said } = events[place] as Extract<TaskEvent, { said: string }>;
+  const others = events.toSpliced(place, 1);
+  for (let end = place; ; end += 1) {
+    const answer = nextStep({ ...task, events: others.slice(0, end) }, request);
+    const isLatest = end === others.length;
+    if (answer.some((part) => 'toolCall' in part)) {
+      if (!isLatest) continue;
+      const { thisFirst, choose } = language.say;
+      return place === end ? [{ text: [thisFirst, choose].join(blankIn(language)) }, ...answer] : answer;
+    }
+    const next = nextStep({ ...task, events: [{ said }, ...others.slice(end)] }, request);
     return isLatest ? [...answer, { text: '\n\n' }, ...next] : next;
   }
 }

@@ -117,10 +117,14 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   }
   const task = tasks.pop() ?? emptyExchange();
   const { canvas, circumstances, answer } = task;
-  // "Go on" wants nothing new, and asides have had their answer.
-  const isOver = (said: string, index: number) =>
-    language.wishes.goOn.test(said) || (index > 0 && index < task.events.length - 1 && isAside(said, language));
-  const events = task.events.filter((event, index) => !('said' in event && isOver(event.said, index)));
+  // "Go on" wants nothing new, and asides have had their answer. A refused plan stays so when another one is agreed to.
+  const isOver = ({ said, isAboutPlan }: Extract<TaskEvent, { said: string }>, index: number) =>
+    language.wishes.goOn.test(said) ||
+    (index > 0 &&
+      index < task.events.length - 1 &&
+      isAside(said, language) &&
+      !(isAboutPlan && replyTo(said, language) === language.say.declined));
+  const events = task.events.filter((event, index) => !('said' in event && isOver(event, index)));
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
   const isUnsure = answer.startsWith(language.say.unsure(''));
   const subject = subjectOf(tasks, (order) => goal !== undefined || (!order && !isUnsure), language);

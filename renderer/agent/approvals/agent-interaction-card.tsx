@@ -44,7 +44,9 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
   const [values, change] = useInteractionValues(props);
   const { steps } = completeGenerationInteractionRequest(request, values);
   const isGeneration = isGenerationPlan(request);
-  const state = resolvedStatus === 'cancelled' ? 'cancelled' : response ? 'resolved' : 'review';
+  // Words may ask for something else: what becomes of the plan then, the agent says.
+  const answered = response?.source === 'message' ? 'answered' : 'resolved';
+  const state = resolvedStatus === 'cancelled' ? 'cancelled' : response ? answered : 'review';
   const plan = (
     <>
       {request.description && <div className="decision__text">{drawText(request.description)}</div>}

@@ -138,6 +138,7 @@ export const approvalMessages = {
   'agent.interaction.label': ['流程确认', 'Workflow confirmation'],
   'agent.interaction.review': ['确认流程', 'Review the workflow'],
   'agent.interaction.resolved': ['流程已提交', 'Workflow submitted'],
+  'agent.interaction.answered': ['已用文字答复', 'Answered in words'],
   'agent.interaction.cancelled': ['流程已取消', 'Workflow cancelled'],
   'agent.interaction.continue': ['继续', 'Continue'],
   'agent.interaction.namedValue': ['{{label}}：{{value}}', '{{label}}: {{value}}'],

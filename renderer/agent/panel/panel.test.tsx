@@ -295,14 +295,19 @@ test('a plan can be answered in words, which come back when they do not arrive',
   expect(isKept()).toBe(false);
 });
 
-test('a plan that was stopped before its answer is not called submitted', () => {
+test('a plan that was stopped, or answered in words, is not called submitted', () => {
   const asked = { kind: 'tool', toolName: 'request_user_interaction', input: JSON.stringify(plan) } as const;
   const error = { category: 'cancelled', source: 'tool' } as const;
+  const inWords = { source: 'message', message: 'Draw an owl', values: {} };
   const panel = openPanel({
-    agentActivity: [done(9, 1, { ...asked, status: 'completed' }), done(5, 1, { ...asked, status: 'failed', error })],
+    agentActivity: [
+      done(9, 1, { ...asked, status: 'completed' }),
+      done(7, 1, { ...asked, status: 'completed', output: JSON.stringify(inWords) }),
+      done(5, 1, { ...asked, status: 'failed', error }),
+    ],
   });
   const states = [...panel.container.querySelectorAll('.decision__context')].map(({ textContent }) => textContent);
-  expect(states).toEqual(['Workflow submitted', 'Workflow cancelled']);
+  expect(states).toEqual(['Workflow submitted', 'Answered in words', 'Workflow cancelled']);
 });
 
 test('a conversation that was begun in another language has its own name, and the usual one in this language', async () => {

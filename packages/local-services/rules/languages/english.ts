@@ -266,6 +266,7 @@ export const english = {
       'Here I can only review what you see, and find duplicates. The magnifier beside “Import” finds materials by name. Select some to put them on the canvas, collect or delete them.',
     mayHoldMore: 'There may be more in the library that I have not looked at.',
     declined: 'All right, I leave everything as it is.',
+    thisFirst: 'First this plan, then what you have just ordered.',
     choose: 'Because this costs points, please choose with one of the buttons.',
     done: 'That is done.',
     stopped: 'I have stopped. What is done so far stays on the canvas.',

@@ -180,6 +180,7 @@ export const french: Language = {
       'Ici, je peux seulement passer en revue ce que tu vois et trouver les doublons. La loupe à côté de « Import » cherche par nom.',
     mayHoldMore: "La bibliothèque contient peut-être d'autres éléments, que je n'ai pas regardés.",
     declined: "D'accord, je laisse tout comme c'est.",
+    thisFirst: 'D’abord ce plan, puis ce que tu viens de commander.',
     choose: 'Comme cela coûte des points, choisis avec un des boutons.',
     done: "C'est fait.",
     stopped: 'Je me suis arrêté. Ce qui est déjà fait reste sur le canevas.',

@@ -180,6 +180,7 @@ export const german: Language = {
     inLibrary: 'Hier gehe ich nur durch, was du siehst, und finde Doppeltes. Die Lupe neben „Import“ sucht nach Namen.',
     mayHoldMore: 'In der Bibliothek kann noch mehr liegen, das ich nicht angesehen habe.',
     declined: 'In Ordnung, ich lasse alles, wie es ist.',
+    thisFirst: 'Zuerst dieser Plan, dann das, was du gerade bestellt hast.',
     choose: 'Weil das Punkte kostet, wähle bitte mit einer der Schaltflächen.',
     done: 'Das ist erledigt.',
     stopped: 'Ich habe aufgehört. Was schon fertig ist, bleibt auf der Leinwand.',

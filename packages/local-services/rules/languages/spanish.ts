@@ -167,6 +167,7 @@ export const spanish: Language = {
     inLibrary: 'Aquí solo puedo repasar lo que ves y encontrar duplicados. La lupa junto a «Import» busca por nombre.',
     mayHoldMore: 'Puede haber más en la biblioteca que no he mirado.',
     declined: 'De acuerdo, lo dejo todo como está.',
+    thisFirst: 'Primero este plan, luego lo que acabas de pedir.',
     choose: 'Como esto cuesta puntos, elige con uno de los botones.',
     done: 'Ya está hecho.',
     stopped: 'He parado. Lo que ya está hecho se queda en el lienzo.',
