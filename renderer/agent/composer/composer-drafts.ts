@@ -13,10 +13,31 @@ export interface Draft {
 /** Letter by letter, or by an input method that has not finished its word. */
 export type Typing = 'letters' | 'composing';
 
+/** What was chosen beside the text, as in the bar of a card. */
+export interface Choice {
+  /** Changes of the same thing one after another are undone together. */
+  of: string;
+  undo(): void;
+  redo(): void;
+  /** Set for words in a field of their own. */
+  typing?: Typing;
+}
+
+/**
+ * Words and choices stand in one order, so that undo takes back the one or the other, whichever came last. What the card has got
+ * as a step of its own is for the undo of the canvas.
+ */
+type Step = Draft | Choice | 'canvas';
+
+const isChoice = (step: Step): step is Choice => step !== 'canvas' && 'of' in step;
+const isWords = (step: Step) => step !== 'canvas' && (!isChoice(step) || step.typing !== undefined);
+
 interface History {
   present: Draft;
-  past: Draft[];
-  future: Draft[];
+  past: Step[];
+  future: Step[];
+  /** What the hand is still at. */
+  choosing?: string;
   /** When the last letter came, if nothing else has happened since. */
   typedAt?: number;
   isDeleting?: boolean;
@@ -69,11 +90,43 @@ export class ComposerDrafts {
     const joins = isTypingOn || history.isComposing || draft.text === history.present.text;
     if (!joins) history.past = [...history.past.slice(1 - mostSteps), history.present];
     history.present = draft;
-    history.future = [];
+    this.#goOn(history);
     history.typedAt = typing ? now : undefined;
     history.isDeleting = isDeleting;
     history.isComposing = typing === 'composing';
     this.#changed(key);
+  }
+
+  choose(key: string, choice: Choice): void {
+    const history = this.#history(key);
+    const { typing } = choice;
+    const now = Date.now();
+    const last = history.past.at(-1);
+    const isAtOnce = !typing || history.isComposing || now - (history.typedAt ?? 0) < typingPauseMs;
+    if (isAtOnce && last && isChoice(last) && history.choosing === choice.of) {
+      history.past = [...history.past.slice(0, -1), { ...choice, undo: last.undo }];
+    } else history.past = [...history.past.slice(1 - mostSteps), choice];
+    this.#goOn(history);
+    history.choosing = choice.of;
+    history.typedAt = typing ? now : undefined;
+    history.isComposing = typing === 'composing';
+  }
+
+  /** What is chosen next is a step of its own. */
+  letGo(key: string): void {
+    const history = this.#history(key);
+    history.choosing = undefined;
+    history.isComposing = false;
+  }
+
+  /** The words, or else what was chosen for them, have become a step of the canvas. */
+  leaveToCanvas(key: string, part: 'words' | 'choices'): void {
+    const history = this.#history(key);
+    const isLeft = (step: Step) => step !== 'canvas' && isWords(step) === (part === 'words');
+    const first = history.past.findIndex(isLeft);
+    history.past = history.past.flatMap((step, index) => (!isLeft(step) ? step : index === first ? 'canvas' : []));
+    history.typedAt = undefined;
+    history.choosing = undefined;
   }
 
   /** Remembers the selected cards for the next window, in which the words would be without them. */
@@ -137,11 +190,17 @@ export class ComposerDrafts {
   takeInitialPrompt(key: string, prompt: string, text = prompt): void {
     const history = this.#history(key);
     if (history.initialPrompt === prompt) return;
-    const isUntouched = ['', history.initialText].includes(history.present.text);
+    const isUntouched = ['', history.initialText?.trim()].includes(history.present.text.trim());
     history.initialPrompt = prompt;
     history.initialText = text;
-    if (isUntouched) this.writeText(key, text);
-    else this.#changed(key);
+    if (isUntouched) {
+      history.present = { ...history.present, text, caret: text.length };
+      history.typedAt = undefined;
+      const isStepOfCanvas = [history.past, history.future].some((steps) => steps.at(-1) === 'canvas');
+      // Undo must not take away what nobody has written here.
+      if (!isStepOfCanvas) [history.past, history.future] = [history.past.filter(isChoice), []];
+    }
+    this.#changed(key);
   }
 
   /** What the user has written there beyond what it began with. */
@@ -158,15 +217,29 @@ export class ComposerDrafts {
   #step(key: string, from: 'past' | 'future', to: 'past' | 'future'): boolean {
     const history = this.#history(key);
     const next = history[from].at(-1);
-    // Whoever has undone all of it and goes on means no other work.
-    if (!next) return history[to].length > 0 || history.present.text !== (history.initialText ?? '');
+    if (!next) {
+      if (history[to].includes('canvas')) return false;
+      // Whoever has undone all of it and goes on means no other work.
+      return history[to].length > 0 || history.present.text !== (history.initialText ?? '');
+    }
+    const isOfText = next !== 'canvas' && !isChoice(next);
     history[from] = history[from].slice(0, -1);
-    history[to] = [...history[to], history.present];
-    history.present = next;
+    history[to] = [...history[to], isOfText ? history.present : next];
     history.typedAt = undefined;
+    history.choosing = undefined;
     history.isComposing = false;
+    if (next === 'canvas') return false;
+    if (isOfText) history.present = next;
+    else next[from === 'past' ? 'undo' : 'redo']();
     this.#changed(key);
     return true;
+  }
+
+  /** After something new nothing can be redone, and it joins nothing that came before. */
+  #goOn(history: History): void {
+    history.future = [];
+    history.typedAt = undefined;
+    history.choosing = undefined;
   }
 
   #history(key: string): History {

@@ -120,6 +120,40 @@ test('undo brings back words that were deleted right after they were written', (
   expect(drafts.read('quick').text).toBe('Tea');
 });
 
+test('undo takes back words and choices in the order in which they came, and leaves to the canvas what that has', () => {
+  vi.useFakeTimers({ now: 0 });
+  const drafts = new ComposerDrafts();
+  let count = 1;
+  const choose = (chosen: number) => {
+    const before = count;
+    count = chosen;
+    drafts.choose('bar', { of: 'count', undo: () => (count = before), redo: () => (count = chosen) });
+  };
+  const seen = () => [drafts.read('bar').text, count];
+  const walk = (step: 'undo' | 'redo', times: number) =>
+    Array.from({ length: times }, () => (drafts[step]('bar') ? seen() : 'canvas'));
+  drafts.takeInitialPrompt('bar', 'A lake');
+  drafts.writeText('bar', 'A lake at night');
+  choose(2);
+  choose(4);
+  drafts.writeText('bar', 'A sea');
+  const back = [
+    ['A lake at night', 4],
+    ['A lake at night', 1],
+    ['A lake', 1],
+  ];
+  expect(walk('undo', 4)).toEqual([...back, ['A lake', 1]]);
+  expect(walk('redo', 3)).toEqual([
+    ['A lake at night', 1],
+    ['A lake at night', 4],
+    ['A sea', 4],
+  ]);
+
+  drafts.leaveToCanvas('bar', 'choices');
+  expect(walk('undo', 3)).toEqual([['A lake at night', 4], 'canvas', ['A lake', 4]]);
+  expect(walk('redo', 3)).toEqual([['A lake at night', 4], 'canvas', ['A sea', 4]]);
+});
+
 test('undo takes back a word of an input method whole, however long its proposals were looked at', () => {
   vi.useFakeTimers({ now: 0 });
   const drafts = new ComposerDrafts();

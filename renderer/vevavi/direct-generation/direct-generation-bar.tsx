@@ -27,6 +27,7 @@ import { generationOutlook } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
 import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from './paid-run.js';
 import { pictureOf, References } from './reference-chips.js';
+import { stepInBar } from './step-in-bar.js';
 import type { GenerationSettings } from './store-entries.js';
 import { barKey, useBarPrompt } from './use-bar-prompt.js';
 import { cardEntry, useCardEntry } from './use-card-entry.js';
@@ -52,9 +53,16 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   const settings = cardEntry<GenerationSettings>(entryKey);
   const { model: chosen, parameters } = entry.values;
   const model = candidates.find(({ id }) => chosen?.insteadOf === firstModel.id && id === chosen.id) ?? firstModel;
+  const shownParameters = modelParameters(node, model, { entered: parameters, references: referenceNodes });
   const change = (id: string, changed?: Record<string, string>) => {
-    entry.change({ model: { id, insteadOf: firstModel.id }, parameters: changed });
-    void props.onEntered();
+    // There would be nothing to see when it is undone.
+    if (id === model.id && (!changed || isSameChoice(changed, shownParameters))) return;
+    const chosen = (modelId: string) => ({ id: modelId, insteadOf: firstModel.id });
+    const store = () => void props.onEntered();
+    const before = { model: chosen(model.id), parameters: shownParameters };
+    composerDrafts.letGo(entryKey);
+    entry.change({ model: chosen(id), parameters: changed }, { before, onStep: store });
+    store();
   };
   const generate = async (request: DirectGenerationRequest) => {
     order.begin();
@@ -84,7 +92,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         model={model}
         isSending={order.state === 'sent' || isBeingMade}
         isJustSent={order.state === 'sent'}
-        parameters={modelParameters(node, model, { entered: parameters, references: referenceNodes })}
+        parameters={shownParameters}
         onSettingsChange={change}
         onGenerate={(request) => void generate(request)}
       />
@@ -92,6 +100,9 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
     </>
   );
 }
+
+const isSameChoice = (one: Record<string, string>, other: Record<string, string>) =>
+  Object.entries(one).every(([name, value]) => other[name] === value);
 
 type OpenPicker = 'model' | 'parameters';
 
@@ -136,6 +147,8 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
 
   const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
     submitWithKey(event);
+    const isInPrompt = (event.target as Element).closest('.composer__editor');
+    if (!isInPrompt && !props.isJustSent && stepInBar(event, props.entryKey)) return;
     if (event.key !== 'Escape' || !picker.expanded || open || event.nativeEvent.isComposing) return;
     event.stopPropagation();
     picker.toggleExpanded();

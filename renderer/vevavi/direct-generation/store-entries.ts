@@ -27,20 +27,40 @@ export const textKey = (nodeId: string) => `write ${nodeId}`;
  * At a finished card it is a wish that the user has not sent yet, and stays in the page.
  */
 export async function storeEntries(
-  { conversation, invoke }: Pick<VevaviContext, 'conversation' | 'invoke'>,
+  context: Pick<VevaviContext, 'conversation' | 'invoke'>,
   nodeId?: string,
 ): Promise<void> {
+  const { conversation, invoke } = context;
   if (!conversation) return;
   const drafts = conversation.nodes.filter((node) => nodeDraft(node) && (!nodeId || node.id === nodeId));
   for (const node of drafts) {
     const entry = entryAt(node);
+    if (!entry) continue;
     const command = { type: 'vevavi.node.update', sessionId: conversation.id, nodeId: node.id } as const;
-    if (entry && (await invoke({ ...command, ...entry.intent }))) entry.settle();
+    let isStored = true;
+    // One after the other, so that each can be undone alone.
+    for (const part of ['words', 'choices'] as const) {
+      const intent = entry[part];
+      if (!intent || !isStored) continue;
+      const lastStep = lastStepId(context);
+      isStored = Boolean(await invoke({ ...command, ...intent }));
+      // What is first asked of a new card goes with that, and has no step.
+      if (lastStepId(context) !== lastStep) composerDrafts.leaveToCanvas(entry.key, part);
+    }
+    if (isStored) entry.settle();
   }
 }
 
+const lastStepId = ({ conversation }: Pick<VevaviContext, 'conversation'>) =>
+  conversation?.vevaviHistory?.entries.find(({ direction }) => direction === 'undo')?.id;
+
+type Intent = Pick<RuntimeCommandOf<'vevavi.node.update'>, 'prompt' | 'generation'>;
+
 interface Entry {
-  intent: Pick<RuntimeCommandOf<'vevavi.node.update'>, 'prompt' | 'generation'>;
+  key: string;
+  words?: Intent;
+  /** The model and its settings. */
+  choices?: Intent;
   /** Lets the page forget it, but not what was entered since. */
   settle(): void;
 }
@@ -49,13 +69,17 @@ function entryAt(node: VevaviNode): Entry | undefined {
   return nodeDraft(node)?.requestedKind === 'text' ? textEntry(node) : mediaEntry(node);
 }
 
-function textEntry({ id }: VevaviNode): Entry | undefined {
-  const entry = cardEntry<TextRequest>(textKey(id));
+function textEntry(node: VevaviNode): Entry | undefined {
+  const key = textKey(node.id);
+  const entry = cardEntry<TextRequest>(key);
   const entered = entry.read();
   if (!entered) return undefined;
   const { prompt, modelId } = entered;
+  const isNew = prompt !== undefined && prompt !== nodeDraft(node)?.prompt;
   return {
-    intent: { prompt, ...(modelId && { generation: { kind: 'text', model: modelId } }) },
+    key,
+    words: isNew ? { prompt } : undefined,
+    choices: modelId ? { generation: { kind: 'text', model: modelId } } : undefined,
     settle: () => entry.read() === entered && entry.forget(),
   };
 }
@@ -71,7 +95,9 @@ function mediaEntry(node: VevaviNode): Entry | undefined {
   const { model, parameters } = settings ?? {};
   const kind = requestedKind === 'video' ? 'video' : 'image';
   return {
-    intent: { prompt, ...(settings && { generation: { kind, model: model?.id, parameters } }) },
+    key,
+    words: prompt === undefined ? undefined : { prompt },
+    choices: settings && { generation: { kind, model: model?.id, parameters } },
     settle() {
       if (prompt !== undefined) composerDrafts.takeInitialPrompt(key, prompt);
       if (entry.read() === settings) entry.forget();

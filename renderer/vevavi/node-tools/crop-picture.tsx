@@ -4,7 +4,6 @@ import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { largestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { pressedKey } from '../../app/ui/pressed-key.js';
 import { areaBetween, type CropArea, type Grip, movedArea, pixelWithin, resizedArea } from './crop-area.js';
 
 const grips: Readonly<Record<string, Grip>> = {
@@ -30,13 +29,6 @@ interface Hold {
   at: Point;
   area?: CropArea;
   grip?: Grip;
-  hasMoved?: boolean;
-}
-
-/** A frame on the other side of a change, and what made the change. */
-interface KeptFrame {
-  area: CropArea;
-  by: 'pointer' | 'keys';
 }
 
 /**
@@ -62,20 +54,6 @@ export function CropPicture({
   const held = useRef<Hold>(undefined);
   /** The grip that was taken last: the arrow keys move it, too. */
   const lastGrip = useRef<Grip>(undefined);
-  /** The frames before each change. Arrow keys that are pressed one after another make one. */
-  const earlier = useRef<KeptFrame[]>([]);
-  /** The frames that undo has taken back. */
-  const later = useRef<KeptFrame[]>([]);
-  const remember = (by: KeptFrame['by']) => {
-    later.current = [];
-    const isSameChange = by === 'keys' && earlier.current.at(-1)?.by === by;
-    if (area && !isSameChange) earlier.current.push({ area, by });
-  };
-  const step = (from: KeptFrame[], to: KeptFrame[]) => {
-    const kept = from.pop();
-    if (kept && area) to.push({ ...kept, area });
-    return kept?.area;
-  };
   const end = () => {
     held.current = undefined;
   };
@@ -109,26 +87,15 @@ export function CropPicture({
     const by = { x: to.x - at.x, y: to.y - at.y };
     const next = begun ? changed(begun, { grip, by, picture, keepsShape: event.shiftKey }) : areaBetween(at, to);
     if (!next.width || !next.height) return;
-    if (!held.current.hasMoved) remember('pointer');
-    held.current.hasMoved = true;
     onChange(next);
-  };
-  const stepped = (event: KeyboardEvent) => {
-    const key = event.ctrlKey || event.metaKey ? pressedKey(event) : '';
-    if (key === 'z' && !event.shiftKey) return step(earlier.current, later.current);
-    return key === 'z' || key === 'y' ? step(later.current, earlier.current) : undefined;
   };
   const pressKey = (event: KeyboardEvent) => {
     const by = arrows[event.key];
     const moved = by && area && changed(area, { grip: lastGrip.current, by, picture, keepsShape: event.shiftKey });
-    const next = moved ?? stepped(event);
-    // One undo too many must not change the canvas behind, and close the tool with it.
-    const isStep = (event.ctrlKey || event.metaKey) && /^[zy]$/.test(pressedKey(event));
-    if (!next && !isStep) return;
+    if (!moved) return;
     event.preventDefault();
     event.stopPropagation();
-    if (moved) remember('keys');
-    if (next) onChange(next);
+    onChange(moved);
   };
   if (failed) return null;
   return (

@@ -11,6 +11,7 @@ import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { ImageToolMode } from '../context/node-bar-inputs.js';
+import { cardEntry } from '../direct-generation/use-card-entry.js';
 import { areaBetween, movedArea, resizedArea } from './crop-area.js';
 import { expandImageRequest, initialExpandImageSettings } from './expand-image-request.js';
 import { type ImageToolSettings, initialImageToolSettings, planImageTransform } from './image-transform-requests.js';
@@ -187,8 +188,9 @@ test('what was entered stays when the bar was away, and goes out once', async ()
   );
 });
 
-test('undo and redo go through the changes of the crop frame, and beyond them change nothing', async () => {
-  const { user } = show(
+test('undo and redo go through all settings of a tool, wherever the focus is, and beyond them change nothing', async () => {
+  cardEntry('moved frame').keep({ format: 'jpeg' });
+  const { user, text } = show(
     <VevaviImageTransformBar
       {...source}
       entryKey="moved frame"
@@ -200,23 +202,34 @@ test('undo and redo go through the changes of the crop frame, and beyond them ch
     />,
   );
   const frame = user.button('Frame of what stays');
-  const left = () => frame.style.left;
-  const isTaken = (key: string, shiftKey = false) => {
+  const seen = () => [frame.style.left, frame.style.width, text().match(/Quality (\d+)/)?.[1]];
+  const step = async (key: string, from: Element, shiftKey = false) => {
     const pressed = new KeyboardEvent('keydown', { key, shiftKey, ctrlKey: true, bubbles: true, cancelable: true });
-    return act(async () => !frame.dispatchEvent(pressed));
+    expect(await act(async () => !from.dispatchEvent(pressed))).toBe(true);
+    return seen();
   };
+  const start = seen();
   await user.write('Crop width', '400');
+  const narrow = seen();
   await user.key('ArrowRight', frame);
   await user.key('ArrowRight', frame);
-  expect(left()).toBe('0.2%');
-  expect(await isTaken('z')).toBe(true);
-  expect(left()).toBe('0%');
-  expect(await isTaken('z')).toBe(true);
-  expect(left()).toBe('0%');
-  expect(await isTaken('Z', true)).toBe(true);
-  expect(left()).toBe('0.2%');
-  expect(await isTaken('y')).toBe(true);
-  expect(left()).toBe('0.2%');
+  const moved = seen();
+  expect([start, narrow, moved]).toEqual([
+    ['0%', '100%', '90'],
+    ['0%', '40%', '90'],
+    ['0.2%', '40%', '90'],
+  ]);
+  const quality = document.querySelector('input[type="range"]')!;
+  for (const value of ['80', '70']) await user.write('Quality', value);
+  const coarse = seen();
+  expect(coarse).toEqual(['0.2%', '40%', '70']);
+  expect(await step('z', quality)).toEqual(moved);
+  expect(await step('z', frame)).toEqual(narrow);
+  expect(await step('z', frame)).toEqual(start);
+  expect(await step('z', frame)).toEqual(start);
+  expect(await step('Z', frame, true)).toEqual(narrow);
+  expect(await step('y', quality)).toEqual(moved);
+  expect(await step('y', quality)).toEqual(coarse);
 });
 
 test('a mask must be as large as its picture', async () => {

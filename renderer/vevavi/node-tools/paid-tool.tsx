@@ -41,6 +41,8 @@ export function PaidTool({
   return (
     <>
       <ToolBar
+        entryKey={input.entryKey}
+        isTool
         label={label}
         references={<SourcePicture node={sourceNode} item={sourceItem} />}
         problem={obstacle}

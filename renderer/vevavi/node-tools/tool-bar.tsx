@@ -5,6 +5,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { smallestPictureCopy } from '../../../shared/files/picture-copy.js';
+import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -12,10 +13,15 @@ import { hasOpenList } from '../../app/ui/has-open-list.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { submitWithKey } from '../../app/ui/submit-with-key.js';
+import { keepFromCanvas, stepInBar, stepOfKey } from '../direct-generation/step-in-bar.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 import type { Problem } from './image-transform-requests.js';
 
 export interface ToolBarProps {
+  /** The key under which the bar keeps what the user enters there. */
+  entryKey: string;
+  /** One undo too many must not change the canvas behind, and close the tool with it. */
+  isTool?: boolean;
   label: string;
   /** What it is made from. */
   references: ReactNode;
@@ -33,7 +39,7 @@ export interface ToolBarProps {
 
 /** The settings of a tool at its card. */
 export function ToolBar(props: ToolBarProps): ReactNode {
-  const { label, references, problem, choice, note, submit, onSubmit, onDismiss, children } = props;
+  const { entryKey, isTool, label, references, problem, choice, note, submit, onSubmit, onDismiss, children } = props;
   const { t } = useLocale();
   const noteId = useId();
   return (
@@ -43,10 +49,13 @@ export function ToolBar(props: ToolBarProps): ReactNode {
       aria-describedby={noteId}
       onKeyDown={(event) => {
         submitWithKey(event);
+        if (stepInBar(event, entryKey)) return;
+        if (isTool && stepOfKey(event)) keepFromCanvas(event);
         if (event.key !== 'Escape' || event.nativeEvent.isComposing || hasOpenList(event.currentTarget)) return;
         event.stopPropagation();
         onDismiss();
       }}
+      onPointerDownCapture={() => composerDrafts.letGo(entryKey)}
       onSubmit={(event) => {
         event.preventDefault();
         if (!problem) onSubmit();

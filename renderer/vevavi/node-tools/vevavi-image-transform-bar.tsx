@@ -44,6 +44,8 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
   return (
     <>
       <ToolBar
+        entryKey={entryKey}
+        isTool
         label={t('imageTools.inlineLabel', { mode: title })}
         references={<SourcePicture node={sourceNode} item={sourceItem} onMeasure={setMeasured} />}
         problem={plan.problem}

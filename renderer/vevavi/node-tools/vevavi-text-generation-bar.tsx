@@ -40,6 +40,7 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
   return (
     <>
       <ToolBar
+        entryKey={textKey(node.id)}
         label={`${t('directGeneration.label')} · ${t('node.draftKind.text')}`}
         references={<References {...props} />}
         choice={
@@ -49,8 +50,9 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
             value={modelId}
             options={models.map(({ id, label }) => [id, label])}
             onChange={(chosen) => {
-              entry.change({ prompt, modelId: chosen });
-              void props.onEntered();
+              const store = () => void props.onEntered();
+              entry.change({ modelId: chosen }, { onStep: store });
+              store();
             }}
           />
         }
@@ -70,8 +72,7 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
           dir="auto"
           placeholder={t('directGeneration.textPlaceholder')}
           aria-label={t('directGeneration.textPlaceholder')}
-          value={prompt}
-          onChange={(event) => entry.change({ prompt: event.target.value })}
+          {...entry.words('prompt')}
           {...leaving}
         />
       </ToolBar>

@@ -164,10 +164,13 @@ function unmarkText(): void {
   if (selection && !selection.isCollapsed) selection.collapseToEnd();
 }
 
-/** Where nothing was written, undo and redo mean the canvas. A message or prompt keeps the steps that are for its text. */
+/**
+ * Where nothing was written, undo and redo mean the canvas. A message or the bar of a card has kept the steps by now that are
+ * for what was entered there.
+ */
 const stepsCanvas = (target: Element, event: KeyboardEvent) =>
   hasPrimary(event) && !event.altKey && !event.repeat && /^[zy]$/.test(pressedKey(event)) && target.matches(unwritten);
-const unwritten = '.composer__editor, .is-unwritten';
+const unwritten = '.composer__editor, .is-unwritten, .generation-bar :is(select, textarea)';
 
 /** Whoever pastes right after making a canvas means that, and not its name. */
 const pastesIntoNewCanvas = (target: Element, event: KeyboardEvent) =>
