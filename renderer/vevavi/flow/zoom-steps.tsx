@@ -13,9 +13,11 @@ export const enlargement = (zoom: number) => Math.min(mostEnlarged, 1 / zoom);
 export function titleSizes(zoom: number) {
   const enlarged = enlargement(zoom);
   const card = Math.min(1.65, enlarged);
+  // The captions of its cards leave the name of a group no more room.
+  const aboveCaptions = Math.min(card, 0.82 * enlarged);
   // From afar the groups are the names on the map. They take the room of the captions bit by bit, so that none jumps.
   const fromAfar = Math.min(3.4, enlarged, 2 * enlarged - 2.35);
-  return { card, group: Math.max(1, card, fromAfar) };
+  return { card, group: Math.max(1, aboveCaptions, fromAfar) };
 }
 
 /** Below this the titles of cards cannot be read any more, and those of groups have the room. */

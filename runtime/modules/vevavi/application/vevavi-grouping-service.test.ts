@@ -99,7 +99,7 @@ describe('members', () => {
       resizedGroupIds: [groupId],
       removedEmptyGroupIds: [],
     });
-    const frame = [-38, -54, 1_250, 192];
+    const frame = [-38, -54, 1_276, 192];
     expect(frameOf(groupId)).toEqual(frame);
     for (const nodeId of ['c', 'b', 'a']) assign(nodeId, null);
     expect(frameOf(groupId)).toEqual(frame);

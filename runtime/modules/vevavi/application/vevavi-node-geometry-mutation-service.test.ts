@@ -183,7 +183,7 @@ describe('moving', () => {
       [300, 0],
       [300, 148],
     ]);
-    expect(frameOf(groupId)).toEqual([-38, -54, 300, 636]);
+    expect(frameOf(groupId)).toEqual([-50, -54, 300, 636]);
 
     // Into the frame, where no stranger can stay.
     const pushed = arrange(['e', 20, 20], ['f', 300, 200]);
@@ -205,7 +205,7 @@ describe('moving', () => {
     expect([placeOf('c'), placeOf('d'), frameOf(second).slice(0, 2)]).toEqual([
       [500, 0],
       [500, 200],
-      [462, -54],
+      [450, -54],
     ]);
     expect(placedElsewhere!.map(({ nodeId }) => nodeId)).toEqual(['a', 'b', first]);
   });
@@ -226,7 +226,7 @@ describe('resizing', () => {
       height: 1_200,
     });
     expect(node('b')).toMatchObject({ size: { width: 800, height: 1_200 }, data: { width: 800, height: 1_200 } });
-    expect(frameOf(groupId)).toEqual([-38, -54, 1_150, 1_266]);
+    expect(frameOf(groupId)).toEqual([-38, -54, 1_176, 1_292]);
     expect(measurements.sizesFor(vevaviId, [node('b')])).toEqual(new Map());
     expect(shown()).toEqual(stored());
   });

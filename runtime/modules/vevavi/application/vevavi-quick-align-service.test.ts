@@ -376,7 +376,7 @@ it('tidies a group inside, in its frame, which grows only for a row that needs m
   addCard('d', -100, 10, { ...photo, groupId });
   align({ scope: 'nodes', nodeIds: [groupId] });
   expect(['d', ...ids].map(placeOf)).toEqual([0, 174, 348, 522].map((x) => [x, 0]));
-  expect(frameOf(groupId)).toEqual([left, top, 522 + 150 + 12 - left!, height]);
+  expect(frameOf(groupId)).toEqual([left, top, 522 + 150 - 2 * left!, height]);
   expect(width).toBeLessThan(frameOf(groupId)[2]!);
   move(['d', 0, 9]);
   expect(align().movedNodeIds).toEqual(['d']);

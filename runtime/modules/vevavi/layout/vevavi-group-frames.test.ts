@@ -31,28 +31,30 @@ describe('the frame of a group', () => {
     const measuredSizes = new Map(['a', 'b'].map((id) => [id, { width: 100, height: 50 }]));
     const small = [node('a', 0, 0), node('b', 120, 0)];
     expect(fitVevaviGroup(group('g', 0, 0), small, { measuredSizes, preserveFrame: false })).toMatchObject({
-      x: -38,
+      x: -40,
       y: -54,
       data: { width: 300, height: 160 },
     });
   });
 
-  it('keeps off the next row when it is drawn anew', () => {
+  it('keeps off the next row when it is drawn anew, with the same room on all sides', () => {
     const beside = [node('below', 100, 432), node('far right', 640, 100)];
     expect(fitVevaviGroup(group('g', 0, 0), three, { beside, preserveFrame: false })).toMatchObject({
-      x: 62,
-      data: { width: 576, height: 366 },
+      x: 88,
+      data: { width: 524, height: 366 },
     });
   });
 
-  it('has a lower head below others, and its least width where there is room', () => {
+  it('has a lower head below others, and its cards in the middle of its least width where there is room', () => {
     const [price, photo] = [node('price', 100, 20), node('photo', 320, 100)];
+    const higher = node('price', 100, -10);
     const narrow = [node('a', 100, 100), node('b', 100, 300)];
     const measuredSizes = new Map(['price', 'photo', 'a', 'b'].map((id) => [id, { width: 150, height: 60 }]));
     const frameBeside = (beside: VevaviDocumentNode[]) =>
       fitVevaviGroup(group('g', 0, 0), narrow, { beside, measuredSizes, preserveFrame: false });
-    expect(frameBeside([])).toMatchObject({ x: 62, y: 46, data: { width: 300, height: 352 } });
-    expect(frameBeside([price])).toMatchObject({ x: 62, y: 58, data: { width: 300, height: 340 } });
+    expect(frameBeside([])).toMatchObject({ x: 25, y: 46, data: { width: 300, height: 352 } });
+    expect(frameBeside([price])).toMatchObject({ x: 25, y: 58, data: { width: 300, height: 340 } });
+    expect(frameBeside([higher])).toMatchObject({ y: 54, data: { height: 344 } });
     expect(frameBeside([photo])).toMatchObject({ x: -12, y: 46, data: { width: 300 } });
   });
 
@@ -60,7 +62,9 @@ describe('the frame of a group', () => {
     const stored = { ...group('g', 62, 46), ...frame };
     expect(fitVevaviGroup(stored, three)).toBeUndefined();
     const wider = fitVevaviGroup(stored, [...three, node('d', 900, 0)]);
-    expect(wider).toMatchObject({ x: 62, y: -54, data: { width: 1_050, height: 492, groupMemberCount: 4 } });
+    expect(wider).toMatchObject({ x: 62, y: -54, data: { width: 1_076, height: 492, groupMemberCount: 4 } });
+    const narrow = { ...stored, x: 88, data: { ...frame.data, width: 524 } };
+    expect(fitVevaviGroup(narrow, [...three, node('d', 900, 100)])).toMatchObject({ x: 88, data: { width: 1_024 } });
     expect(fitVevaviGroup({ ...stored, ...wider }, three)).toMatchObject({ ...wider, data: { groupMemberCount: 3 } });
   });
 
@@ -68,7 +72,7 @@ describe('the frame of a group', () => {
     const stored = { ...group('g', 62, 46), ...frame };
     const members = [...three, node('out', 600, 100), node('new', 100, 500)];
     expect(fitVevaviGroup(stored, members, { around: members.slice(4) })).toMatchObject({
-      data: { width: 576, height: 566, groupMemberCount: 5 },
+      data: { width: 576, height: 592, groupMemberCount: 5 },
     });
   });
 

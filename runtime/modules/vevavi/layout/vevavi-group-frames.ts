@@ -16,14 +16,16 @@ import {
   type VevaviNodeSizes,
 } from './vevavi-node-size.js';
 
-const groupPaddingX = 38;
+/** What a frame keeps from its cards on the left, the right and below: everywhere the same, so that they lie in its middle. */
+const groupPadding = 38;
+/** The least of that, where another card lies close by. */
+const leastPadding = 12;
 const groupHeaderHeight = 54;
-const groupPaddingBottom = 38;
 /** The least for the name of the group and the titles of its cards. */
 const leastHeaderHeight = 42;
 const titleHeight = 20;
-/** What a frame keeps from a card for which it has to grow, or where another card lies close by. */
-const leastPadding = 12;
+/** What a new frame keeps from others above it, as long as it has more than the least header. */
+const gapAboveHeader = 4;
 
 /**
  * What to write so that the group encloses its active members, or some of them, and knows their number; undefined when it
@@ -50,9 +52,8 @@ export function fitVevaviGroup(
   const others = beside.map((node) =>
     node.kind === 'group' ? groupBounds(node) : titled(cardOf(node, measuredSizes)),
   );
-  const frame = frameAround(cards, preserveFrame ? group : undefined, others);
-  const { x, y, ...size } =
-    around.length === 0 ? { x: group.x, y: group.y } : preserveFrame ? frame : clearOf(others, { cards, frame });
+  const frame = preserveFrame ? grownFrame({ ...group, ...frameSize(group) }, cards) : newFrame(cards, others);
+  const { x, y, ...size } = around.length === 0 ? { x: group.x, y: group.y } : withLeastSize(frame);
   const fitted = { ...data, ...size, groupMemberCount: members.length };
   const isUnchanged =
     badge === undefined &&
@@ -64,34 +65,43 @@ export function fitVevaviGroup(
   return isUnchanged ? undefined : { nodeId: group.id, kind: group.kind, x, y, data: fitted };
 }
 
-/** A new frame reaches no farther over others than it has to: it has a lower head, and gets its least width where there is room. */
-function clearOf(others: readonly Rectangle[], { cards, frame }: { cards: Rectangle; frame: Rectangle }): Rectangle {
-  const covered = (part: Rectangle) => others.reduce((sum, other) => sum + overlapOf(other, part), 0);
-  const lower = groupHeaderHeight - leastHeaderHeight;
-  const isBelowOthers = covered({ ...cards, y: frame.y, height: groupHeaderHeight }) > 0;
-  const low = isBelowOthers ? { ...frame, y: frame.y + lower, height: frame.height - lower } : frame;
-  const { minWidth, minHeight } = VEVAVI_GROUP_RESIZE_BOUNDS;
-  const fitted = { ...low, height: Math.max(minHeight, low.height) };
-  const toLeft = { ...fitted, x: cards.x + cards.width + (cards.x - frame.x) - frame.width };
-  return frame.width === minWidth && covered(toLeft) < covered(fitted) ? toLeft : fitted;
+/** A new frame reaches no farther over others than it has to. */
+function newFrame(cards: Rectangle, others: readonly Rectangle[]): Rectangle {
+  const [right, bottom] = [cards.x + cards.width, cards.y + cards.height];
+  const isCloseBy = [
+    { ...cards, x: cards.x - groupPadding, width: groupPadding },
+    { ...cards, x: right, width: groupPadding },
+    { ...cards, y: bottom, height: groupPadding },
+  ].some((side) => coveredBy(side, others) > 0);
+  const padding = isCloseBy ? leastPadding : groupPadding;
+  const frame = withEdges({
+    left: wholeCoordinate(cards.x - padding),
+    top: wholeCoordinate(cards.y - headerHeightBelow(others, cards)),
+    right: right + padding,
+    bottom: bottom + padding,
+  });
+  // In the least width its cards lie in the middle, or to one side where it covers less of others then.
+  const spare = Math.max(0, VEVAVI_GROUP_RESIZE_BOUNDS.minWidth - frame.width);
+  const places = [spare / 2, 0, spare].map((toLeft) => ({
+    ...frame,
+    x: wholeCoordinate(frame.x - toLeft),
+    width: frame.width + spare,
+  }));
+  return places.reduce((best, place) => (coveredBy(place, others) < coveredBy(best, others) ? place : best));
 }
 
-function frameAround(
-  cards: Rectangle,
-  preserved: VevaviDocumentNode | undefined,
-  beside: readonly Rectangle[],
-): Rectangle {
-  const paddingIn = (padding: number, side: Partial<Rectangle>) =>
-    beside.some((card) => overlapOf(card, { ...cards, ...side }) > 0) ? leastPadding : padding;
-  const [right, bottom] = [cards.x + cards.width, cards.y + cards.height];
-  const frame = preserved
-    ? grownFrame({ ...preserved, ...frameSize(preserved) }, cards)
-    : withEdges({
-        left: wholeCoordinate(cards.x - paddingIn(groupPaddingX, { x: cards.x - groupPaddingX, width: groupPaddingX })),
-        top: wholeCoordinate(cards.y - groupHeaderHeight),
-        right: right + paddingIn(groupPaddingX, { x: right, width: groupPaddingX }),
-        bottom: bottom + paddingIn(groupPaddingBottom, { y: bottom, height: groupPaddingBottom }),
-      });
+const coveredBy = (frame: Rectangle, others: readonly Rectangle[]) =>
+  others.reduce((sum, other) => sum + overlapOf(other, frame), 0);
+
+/** How much of the room above its cards the name of a new group takes. */
+function headerHeightBelow(others: readonly Rectangle[], cards: Rectangle): number {
+  const header = { ...cards, y: cards.y - groupHeaderHeight, height: groupHeaderHeight };
+  const above = others.filter((other) => overlapOf(other, header) > 0);
+  const free = above.map(({ y, height }) => cards.y - (y + height) - gapAboveHeader);
+  return Math.max(leastHeaderHeight, Math.min(groupHeaderHeight, ...free));
+}
+
+function withLeastSize(frame: Rectangle): Rectangle {
   const { minWidth, minHeight } = VEVAVI_GROUP_RESIZE_BOUNDS;
   return { ...frame, width: Math.max(minWidth, frame.width), height: Math.max(minHeight, frame.height) };
 }
@@ -101,14 +111,16 @@ const frameSize = ({ data }: VevaviDocumentNode): Size => ({
   height: chosenLength(data.height) ?? 0,
 });
 
-/** The frame as it is, but for where the cards stick out of it. */
+/** The frame as it is, but for where the cards stick out of it. There it keeps as much from them as on its other sides. */
 export function grownFrame({ x, y, width, height }: Rectangle, cards: Rectangle): Rectangle {
   const [right, bottom] = [cards.x + cards.width, cards.y + cards.height];
+  const kept = [cards.x - x, x + width - right, y + height - bottom].filter((room) => room >= 0);
+  const padding = Math.max(leastPadding, Math.min(groupPadding, ...kept));
   return withEdges({
-    left: cards.x < x ? wholeCoordinate(cards.x - leastPadding) : x,
+    left: cards.x < x ? wholeCoordinate(cards.x - padding) : x,
     top: cards.y < y ? wholeCoordinate(cards.y - groupHeaderHeight) : y,
-    right: right > x + width ? right + leastPadding : x + width,
-    bottom: bottom > y + height ? bottom + leastPadding : y + height,
+    right: right > x + width ? right + padding : x + width,
+    bottom: bottom > y + height ? bottom + padding : y + height,
   });
 }
 
