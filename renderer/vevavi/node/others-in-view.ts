@@ -12,7 +12,9 @@ export interface DrawnCards {
 }
 
 /** What is clicked of a frame around cards. */
-const groupName: Size = { width: 200, height: 24 };
+const groupName: Size = { width: 200, height: 28 };
+/** Enlarged, the name reaches a little out of the frame. */
+const nameAbove = 4;
 const edgeWidth = 12;
 
 /** Where the user may click next. From its sources a card is made, so they are looked at with it. */
@@ -28,7 +30,7 @@ export function othersInView(
     if (node.data.kind === 'group' && !node.data.collapsed) {
       // An edge is long enough to be taken hold of beside what somebody has opened.
       const lowerEdge = { ...place, y: place.y + place.height - edgeWidth, height: edgeWidth, weight: 0 };
-      return [{ ...place, ...groupName }, lowerEdge];
+      return [{ ...groupName, x: place.x, y: place.y - nameAbove }, lowerEdge];
     }
     const title = saysItsTitle(node.data) ? 0 : titleHeight;
     return {

@@ -102,7 +102,61 @@ test('on a board with rows of pictures and their texts nothing lies over any car
   }
 });
 
-test('the line of a label that is nudged goes along, and folds where it has no room', () => {
+/** What lies at a selected card, as somebody has met it. */
+const met = {
+  'what waits at a card lies beside the row above it': {
+    card: at(413, 584, 137, 76),
+    others: [at(266, 387, 88, 134), at(371, 387, 88, 134), at(231, 567, 136, 85), at(413, 679, 118, 105)],
+    sizes: { prompt: { width: 318, height: 89 } },
+    stands: { prompt: 'line at card' },
+  },
+  'a small picture keeps its handles free of its buttons': {
+    card: at(311, 563, 54, 40),
+    others: [118, 214, 311, 409, 506].flatMap((x) => [
+      at(x, 458, 53, 57),
+      at(x, 524, 76, 22),
+      ...(x === 311 ? [] : [at(x, 546, 53, 57)]),
+      at(x, 612, 76, 23),
+      at(x, 652, 76, 40),
+    ]),
+    sizes: { tools: tools.bar, prompt: line.bar },
+    stands: { tools: 'button at card', prompt: 'button at card' },
+  },
+  'between pictures close together neither has room': {
+    card: at(453, 92, 100, 66),
+    others: [
+      at(335, 76, 100, 83),
+      at(581, 76, 100, 83),
+      at(337, 172, 100, 82),
+      at(457, 170, 100, 82),
+      at(581, 173, 100, 82),
+    ],
+    sizes: { tools: tools.bar, prompt: line.bar },
+    stands: { tools: 'line at stage', prompt: 'line at stage' },
+  },
+  'not even the lower edge is free': {
+    card: at(400, 300),
+    others: [...around, at(190, 720, 620, 80), at(0, 0, 189, 800), at(811, 0, 189, 800)],
+    sizes: { tools: tools.bar },
+    stands: { tools: 'button at stage' },
+  },
+};
+
+test.each(Object.entries(met))('%s', (name, { card, others, sizes, stands }) => {
+  const scene = { card, others, stage };
+  const placed = placeBars(scene, sizes, afresh);
+  const bars = Object.entries(placed);
+  expect(
+    Object.fromEntries(bars.map(([of, { at, isFolded }]) => [of, `${isFolded ? 'button' : 'line'} at ${at.of}`])),
+  ).toEqual(stands);
+  const covered = [card, ...others].filter((one) => bars.some(([, bar]) => overlaps(one, bar, -1)));
+  expect(covered).toHaveLength(name.startsWith('not even') ? 1 : 0);
+  for (const since of ['still', 'moving', 'moved'] as const) {
+    expect(placeBars(scene, sizes, { stood: placed, since })).toEqual(placed);
+  }
+});
+
+test('the line of a label that is nudged goes along, and leaves where it has no room', () => {
   const sizes = { prompt: line.bar };
   const label = at(300, 340, 85, 47);
   const others = [at(8, 90, 290, 650), at(300, 395, 350, 345), at(300, 90, 350, 238)];
@@ -144,7 +198,7 @@ test('the tools of a card make room for one that comes below them', () => {
   expect(placeBars({ ...scene, others: [beside] }, sizes, { stood, since: 'still' })).toEqual(stood);
   const others = [at(x + 100, y, 63, 42)];
   const next = placeBars({ ...scene, others }, sizes, { stood, since: 'still' });
-  expect(overlaps(next.tools!, others[0]!)).toBe(false);
+  expect(overlaps(next.tools!, others[0]!, -1)).toBe(false);
   expect(placeBars({ ...scene, others }, sizes, { stood: next, since: 'still' })).toEqual(next);
 });
 

@@ -9,7 +9,7 @@ const distances = [barDistance, 4, 36, 56];
 const fartherDistances = [96, 136, 168, 200];
 const mostDistance = 214;
 /** What nobody has called still belongs to its card here, beside its tools if those do. */
-const mostDistances = { card: 60, tools: 110, stage: Infinity };
+const mostDistances = { card: 60, tools: 110, stage: Infinity, button: 26 };
 /** A bar without room at its card is a button near it. */
 export const foldedBar: Size = { width: 28, height: 28 };
 /** What is narrower has only its button to show. */
@@ -58,11 +58,11 @@ interface Standing {
   share: number;
 }
 
-/** As far as a bar goes along a side that is nearly as long as itself. */
+/** How far a bar can go along a side that is nearly as long as itself. */
 const leastSpread = 120;
-/** Of places that are as good, a long bar rather begins with its card than ends with it. */
+/** The later ones come first: where both are as good, a long bar rather begins with its card than ends with it. */
 const shares = Array.from({ length: 33 }, (_, step) => 1 - step / 32);
-/** A bar may also reach far beyond its card, to where there is room. */
+/** Where a bar has no other room, it reaches far beyond its card. */
 const sharesBeyond = shares.slice(0, -1).flatMap((share) => [-share, 1 + share]);
 const sides = ['bottom', 'top', 'right', 'left'] as const;
 const along = (of: Standing['of'], side: Standing['side'], distance: number, by = shares) =>
@@ -72,12 +72,9 @@ const placesAtCard = sides.flatMap((side) => [
   ...along('tools', side, margins.side),
 ]);
 const lowerEdge = along('stage', 'bottom', 0);
-const placesOfLine = [
-  ...placesAtCard,
-  ...(['bottom', 'top'] as const).flatMap((side) =>
-    distances.flatMap((distance) => along('card', side, distance, sharesBeyond)),
-  ),
-];
+const placesBeyond = (['bottom', 'top'] as const).flatMap((side) =>
+  distances.flatMap((distance) => along('card', side, distance, sharesBeyond)),
+);
 const placesWhenOpened = [
   ...placesAtCard,
   ...sides.flatMap((side) => fartherDistances.flatMap((distance) => along('card', side, distance))),
@@ -90,7 +87,7 @@ export type BarSizes = Partial<Record<BarName, BarSize>>;
 export interface PlacedBar extends Rectangle {
   at: Standing;
   isOpened?: boolean;
-  /** It is a button. */
+  /** Whether only its button shows. */
   isFolded?: boolean;
 }
 export type PlacedBars = Partial<Record<BarName, PlacedBar>>;
@@ -157,11 +154,11 @@ function placeUncalled(wish: BarPlace, kept: PlacedBar | undefined): PlacedBar {
   const isLine = bar.width >= leastLine;
   const isAtCard = kept?.at.of !== 'stage';
   if (kept && isAtCard && !kept.isFolded && isLine && isClear(kept, wish)) return kept;
-  const atCard = isLine && cheapest(placesOfLine, wish, costOfLine);
+  const atCard = isLine && (cheapest(placesAtCard, wish, costOfLine) ?? cheapest(placesBeyond, wish, costOfLine));
   if (atCard) return standAt(atCard, bar, wish);
 
-  // A label often lies on a picture, which is no neighbour then.
-  const neighbours = others.filter((other) => coveredShare(card, other) < 0.99);
+  // A label often lies on a picture, which is no neighbour then. Of the edge of a group, a button takes little.
+  const neighbours = others.filter((other) => other.weight !== 0 && coveredShare(card, other) < 0.99);
   const folded: BarPlace = { ...wish, bar: foldedBar, others: neighbours };
   if (kept?.isFolded && isAtCard && isClear(kept, folded)) return kept;
   const button = cheapest(placesOfButton, folded, costOfButton);
@@ -189,10 +186,10 @@ const withItsParts = ({ x, y, width, height }: Rectangle): Rectangle => ({
   x: x - handlesWidth,
   y: y - titleHeight,
   width: width + 2 * handlesWidth,
-  height: height + titleHeight,
+  height: height + titleHeight + gripWidth,
 });
 
-/** The same, one by one: a button has room beside a handle. */
+/** Title and handles one by one: a button has room beside a handle. */
 const partsOf = ({ x, y, width, height }: Rectangle): Rectangle[] => [
   { x: x - gripWidth, y: y - titleHeight, width: width + 2 * gripWidth, height: height + titleHeight + gripWidth },
   {
@@ -227,7 +224,7 @@ function cheapest(places: readonly Standing[], wish: BarPlace, costOf: CostOf): 
 
 const usualPlace = (side: BarPlace['side']): Standing => ({ of: 'card', side, distance: barDistance, share: 0.5 });
 
-/** From the middle of the usual side of what the bar stands at, in thousands of pixels. */
+/** The way from the middle of the usual side of what the bar stands at, in thousands of pixels. */
 function wayTo(at: Standing, wish: BarPlace): number {
   const side = at.of === 'tools' ? 'top' : wish.side;
   return distanceBetween(pointOf(at, wish), pointOf({ ...usualPlace(side), of: at.of }, wish)) / 1_000;
@@ -241,6 +238,9 @@ function costOfLine(at: Standing, wish: BarPlace): number {
   if ((at.of === 'tools' && !tools) || (side === 'top' && at.side === 'bottom')) return Infinity;
   const place = { ...bar, ...pointOf(at, wish) };
   if (!overlaps(card, place, mostDistances[at.of]) || !isClear(place, wish)) return Infinity;
+  // At the edge of the stage, a bar without room beside its card would come below or above it.
+  const isBeside = at.side === 'left' || at.side === 'right';
+  if (isBeside && at.of === 'card' && overlaps(card, { ...place, y: card.y })) return Infinity;
   // A prompt stands rather beside the tools than where it could not open.
   const opened = { ...openedPrompt, ...pointOf(at, { ...wish, bar: openedPrompt }) };
   return wayTo(at, wish) + (at.of === 'tools' ? 1 : 0) + (side === 'bottom' && isOverOwn(opened, wish) ? 1.1 : 0);
@@ -262,14 +262,13 @@ function costOfOpened(at: Standing, wish: BarPlace): number {
   return 3 * hidden + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
 }
 
-/** Tools have their button at the upper right corner of the card, prompts at the lower one. */
+/** Tools have their button beside the upper right corner of the card, prompts below the lower one. */
 function costOfButton(at: Standing, wish: BarPlace): number {
-  const place = pointOf(at, wish);
-  const corner: Standing =
-    wish.side === 'top'
-      ? { of: 'card', side: 'right', distance: foldedDistances[0]!, share: 0 }
-      : { of: 'card', side: 'bottom', distance: foldedDistances[0]!, share: 1 };
-  return isClear({ ...foldedBar, ...place }, wish) ? distanceBetween(place, pointOf(corner, wish)) : Infinity;
+  const { card, side } = wish;
+  const button = { ...foldedBar, ...pointOf(at, wish) };
+  if (!overlaps(card, button, mostDistances.button) || !isClear(button, wish)) return Infinity;
+  const [right, bottom] = [card.x + card.width, card.y + card.height];
+  return distanceBetween(button, side === 'top' ? { x: right, y: card.y } : { x: right - button.width, y: bottom });
 }
 
 function costAtEdge(at: Standing, wish: BarPlace): number {
