@@ -57,11 +57,11 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   const change = (id: string, changed?: Record<string, string>) => {
     // There would be nothing to see when it is undone.
     if (id === model.id && (!changed || isSameChoice(changed, shownParameters))) return;
-    const chosen = (modelId: string) => ({ id: modelId, insteadOf: firstModel.id });
+    const choiceOf = (modelId: string) => ({ id: modelId, insteadOf: firstModel.id });
     const store = () => void props.onEntered();
-    const before = { model: chosen(model.id), parameters: shownParameters };
+    const before = { model: choiceOf(model.id), parameters: shownParameters };
     composerDrafts.letGo(entryKey);
-    entry.change({ model: chosen(id), parameters: changed }, { before, onStep: store });
+    entry.change({ model: choiceOf(id), parameters: changed }, { before, onStep: store });
     store();
   };
   const generate = async (request: DirectGenerationRequest) => {

@@ -5,7 +5,7 @@ import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
-import { sampleNode } from '../../testing/sample-snapshot.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 
 beforeEach(() => localStorage.clear());
 
@@ -66,6 +66,32 @@ test('an undo of which nothing is to be seen says what has become of it', async 
   expect(await undo(['far'])).toBe('“Lamps” was removed, out of sight.');
   await page.mouse('pointerdown', page.card('a'), { x: 10, y: 10 });
   expect(page.container.querySelector('.stage__notice')).toBeNull();
+});
+
+test('an undo right after a canvas was deleted leaves the one that shows now alone, until the user goes on there', async () => {
+  const page = await open();
+  const snapshot = sampleSnapshot();
+  let revision = snapshot.workspaceCatalogRevision;
+  const list = async (...others: string[]) => {
+    const [shown] = snapshot.canvases;
+    const canvases = [shown!, ...others.map((id) => ({ ...shown!, id, title: id }))];
+    revision += 1;
+    const value = { ...snapshot, workspaceCatalogRevision: revision, canvases };
+    await act(async () => page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'workspace.catalog', value } }));
+  };
+  const notice = () => page.container.querySelector('.stage__notice')?.textContent;
+  await list('Draft');
+  await list();
+  for (const _time of [1, 2]) await page.key('z', ctrl);
+  expect([notice(), page.news()]).toEqual(['Deleting a canvas can’t be undone.', []]);
+  await page.tell(page.card('a'), new PointerEvent('pointerdown', { bubbles: true }));
+  await page.key('z', ctrl);
+  expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
+  await list('Draft');
+  await list();
+  await list('Other');
+  await page.key('z', ctrl);
+  expect(page.news()).toHaveLength(2);
 });
 
 test('the cards of a group that undo takes away are selected again', async () => {
@@ -347,6 +373,28 @@ test.each([
   await page.key(key, key === 'z' ? ctrl : {}, page.card('a'));
   const steps = page.desktop.commands.map(({ type }) => type);
   expect(steps.filter((type) => /cancel|undo|remove/.test(type))).toEqual(expected);
+});
+
+test('what was undone before an order is redone no more, unless the order is taken back', async () => {
+  const page = await open();
+  let revision = 0;
+  const tellRun = (status: 'running' | 'cancelled') => {
+    const runs = [run(status, 0, { createdAt: new Date().toISOString() })];
+    const value = { streamId: 'runs', fromRevision: revision, toRevision: ++revision, sessionId };
+    const changes: [{ type: 'replace'; runs: typeof runs }] = [{ type: 'replace', runs }];
+    const delta = { domain: 'agent.runs.delta' as const, value: { ...value, changes } };
+    return act(async () => page.desktop.push({ type: 'snapshot.delta', delta }));
+  };
+  await page.click('b');
+  await page.key('Delete');
+  await page.key('z', ctrl);
+  await page.settle();
+  await tellRun('running');
+  await page.key('y', ctrl);
+  expect(page.sent('vevavi.redo')).toHaveLength(0);
+  await tellRun('cancelled');
+  await page.key('y', ctrl);
+  expect(page.sent('vevavi.redo')).toHaveLength(1);
 });
 
 test('a card that is deleted while the agent has it made stops that', async () => {

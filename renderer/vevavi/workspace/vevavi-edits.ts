@@ -36,6 +36,7 @@ import { selectionKey } from '../rules/effective-selection.js';
 import { nodeElement } from '../rules/node-element.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
+import { tellOfDeletedCanvas } from './deleted-canvas.js';
 import { openOrders, takeBackOrders } from './take-back-orders.js';
 import { tellUnseenStep } from './unseen-step.js';
 
@@ -48,6 +49,7 @@ export const redo = (context: VevaviContext): Promise<void> => step(context, 're
 async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
   const { geometry, invoke, ownMoves } = context;
   await geometry.settled();
+  if (direction === 'undo' ? tellOfDeletedCanvas(context) : hasOrderedSince(context)) return;
   if (await takeBackRenaming(context.replica, direction)) return;
   const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
   if (lastOrder) {
@@ -81,6 +83,13 @@ function orderSinceLastChange(context: VevaviContext, order = lastOrderOf(contex
 
 const lastOrderOf = (context: VevaviContext): AgentRun | undefined =>
   [...openOrders(context), ...askedOf(context)].sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))[0];
+
+/** An order is work like any other: what was undone before it, nobody redoes. */
+export function hasOrderedSince(context: VevaviContext): boolean {
+  const undone = context.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'redo');
+  const order = lastOrderOf(context);
+  return undone !== undefined && order !== undefined && order.createdAt > undone.createdAt;
+}
 
 /** Undoes or redoes this change with all that come before it on the way. */
 export async function goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void> {
