@@ -156,18 +156,19 @@ describe('imported files', () => {
     expect(shown()).toEqual(stored());
   });
 
-  it('that are a mask stand small between their picture and what is made with both, and go with that', () => {
+  it('that are a mask stand small before what is made with them, between no other cards, and go with that', () => {
     const { addNodes, creations, sessionId, node, shown, undoReasons, revisions } = openVevaviContent();
     addNodes({ id: 'photo', kind: 'source' });
-    const photo = node('photo');
+    const unmasked = node(creations.addDraft({ sessionOrVevaviId: sessionId, sourceNodeIds: ['photo'] }));
+    revisions.restoreLatest(sessionId, 'undo');
     const input = { sessionId, assets: [image('mask')], sourceNodeIds: ['photo'], isMask: true };
     const mask = node(creations.addImportedAssets(input)!);
     const draft = () =>
       creations.addDraft({ sessionOrVevaviId: sessionId, sourceNodeIds: ['photo', mask.id], requestedKind: 'image' });
     const made = node(draft());
     expect(mask.data).toMatchObject({ width: 32, height: 32 });
-    expect(mask.position.x).toBeGreaterThan(photo.position.x);
-    expect(made.position.x).toBeGreaterThan(mask.position.x + 32);
+    expect(made.position).toEqual(unmasked.position);
+    expect(mask.position.x + 32).toBe(made.position.x - 8);
     expect(undoReasons()).toHaveLength(1);
     // Another one made with the same mask is a step of its own.
     draft();

@@ -1,7 +1,7 @@
 import { setImmediate as turnForOthers } from 'node:timers/promises';
 import { forEachAtOnce } from '../../../../platform/for-each-at-once.js';
 import type { ArtifactItem, AssetRef } from '../../../../shared/contracts/assets.js';
-import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
+import type { Point, Size } from '../../../../shared/contracts/foundation.js';
 import { isRequestedKind } from '../../../../shared/contracts/requested-kinds.js';
 import type {
   VevaviNode,
@@ -17,7 +17,7 @@ import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-documen
 import { isTextCard } from '../layout/canvas-in-sight.js';
 import { assetArrangements } from '../layout/places-at-hand.js';
 import { middleOf, movedAround } from '../layout/rectangles.js';
-import { estimateVevaviNodeSize, resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
+import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileJournal } from '../ports/vevavi-file-binding.js';
@@ -34,6 +34,7 @@ import { groupByPlace } from './group-by-place.js';
 import { layOnTop } from './lay-on-top.js';
 import { stepOfToolCard } from './listed-history.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
+import { placeBesideMask, placeOfMask } from './place-with-mask.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
@@ -155,9 +156,12 @@ export class VevaviNodeCreationService {
     const { hasPrompt, ...size } = roomFor(kind, data, input.isByUser);
     // Beside its source it reads as made from that, and its prompt finds a place of its own.
     const card = { ...size, hasPrompt: hasPrompt && sourceNodeIds.length === 0 };
-    const masks = this.#deps.documents.findNodeRecords(vevaviId, sourceNodeIds).filter(isMaskCard);
+    const sources = this.#deps.documents.findNodeRecords(vevaviId, sourceNodeIds);
+    const masks = sources.filter(isMaskCard);
     const besideIds = sourceNodeIds.filter((sourceId) => masks.every(({ id }) => id !== sourceId));
-    const { position } = input;
+    const step = this.#stepOf(vevaviId, masks[0]);
+    const masked = step ? sources.find(({ id: sourceId }) => sourceId === besideIds[0]) : undefined;
+    const position = input.position ?? (masked && placeBesideMask(this.#deps, vevaviId, masked, masks[0]!));
     const put = position && card.isByUser ? this.#put(vevaviId, position, { data, card, sourceNodeIds }) : undefined;
     const place = put?.place ?? position ?? host.nextVevaviNodePosition(vevaviId, besideIds, card);
     const bindFiles = (fileJournal: VevaviFileJournal) => {
@@ -177,7 +181,7 @@ export class VevaviNodeCreationService {
       nodes: () => [{ id, kind, ...place, data }],
       hand: put?.hand,
       sourcesOf: () => sourceNodeIds,
-      undoneWith: data.draft?.imageTransform ? stepOfToolCard(id) : this.#stepOf(vevaviId, masks[0]),
+      undoneWith: data.draft?.imageTransform ? stepOfToolCard(id) : step,
       // A draft gets its file once it has content.
       ...(kind === 'instruction' && data.draft === undefined && { bindFiles }),
     });
@@ -217,13 +221,12 @@ export class VevaviNodeCreationService {
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
     const masks = isMask ? assets.map(maskNodeData) : [];
-    const arrangements = isMask
-      ? [masks.map((mask) => this.#closeTo(vevaviId, sourceNodeIds[0]!, mask))]
-      : assetArrangements(assets, position);
-    const isPlaced = position !== undefined || isMask;
-    const places = isPlaced
-      ? host.vevaviPlacesAtHand(vevaviId, arrangements, position)
-      : host.nextVevaviPlacesTogether(vevaviId, arrangements, sourceNodeIds, isForMessage);
+    const arrangements = assetArrangements(assets, position);
+    const places = isMask
+      ? masks.map((mask) => placeOfMask(this.#deps, vevaviId, sourceNodeIds[0]!, mask))
+      : position
+        ? host.vevaviPlacesAtHand(vevaviId, arrangements, position)
+        : host.nextVevaviPlacesTogether(vevaviId, arrangements, sourceNodeIds, isForMessage);
     const dataOf = importedNodeData(host);
     const items = new Map<string, ArtifactItem>();
     const ids = assets.map(createId);
@@ -244,7 +247,8 @@ export class VevaviNodeCreationService {
           };
         }),
       hand: position,
-      sourcesOf: () => sourceNodeIds,
+      // What is made with a mask is connected to the picture itself. A second line would only go round it.
+      sourcesOf: () => (isMask ? [] : sourceNodeIds),
       insertWithFiles: (nodes, fileJournal) => {
         const cards = nodes.map((node) => ({ node, item: items.get(node.id)! }));
         host.insertImportedNodes({ sessionId, cards, sourceNodeIds, fileJournal });
@@ -342,15 +346,6 @@ export class VevaviNodeCreationService {
     return [host.nextVevaviNodePosition(vevaviId, materials[0]!.sourceNodeIds, sizes[0])];
   }
 
-  /** Beside the card, at half its height: the line between them is short and straight. */
-  #closeTo(vevaviId: string, nodeId: string, { width, height }: Size): Rectangle {
-    const { documents, host } = this.#deps;
-    const node = documents.findNodeRecord(vevaviId, nodeId)!;
-    const size = resolveVevaviNodeSize(node, host.measuredVevaviNodeSizes(vevaviId, [node]));
-    const { x, y } = node.position;
-    return { x: x + size.width + gapBesideMask, y: y + (size.height - height) / 2, width, height };
-  }
-
   /** The first card that is made with a mask comes and goes with it. */
   #stepOf(vevaviId: string, mask?: VevaviNode): string | undefined {
     const isNew = mask && this.#deps.documents.listDocumentEdges(vevaviId).every(({ source }) => source !== mask.id);
@@ -406,8 +401,6 @@ export class VevaviNodeCreationService {
 
 const idOf = ({ id }: VevaviDocumentNode) => id;
 
-/** A mask stands between the card and what is made from both. */
-const gapBesideMask = 8;
 const stepOfMask = (nodeId: string) => `mask:${nodeId}`;
 
 const copiesAtOnce = 4;
