@@ -12,12 +12,12 @@ import type { NodeMenuRequest } from '../context/vevavi-view.js';
 import { isTooLargeForService } from '../rules/longest-service-side.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
+import { canStep } from './can-step.js';
 import { canBeGrouped, groupCards } from './group-cards.js';
 import {
   copyNodes,
   createGroup,
   exportVevavi,
-  hasOrderedSince,
   importNodes,
   importVevavi,
   pasteNodes,
@@ -222,16 +222,15 @@ function actionsAtPoint(context: VevaviContext, { request: { clientPoint, positi
 }
 
 function vevaviActions(context: VevaviContext, shown: ShownMenu): Offers {
-  const { request, vevaviHistory, t } = shown;
-  const { undoAvailable, redoAvailable } = vevaviHistory;
+  const { request, t } = shown;
   const { addNode, paste } = actionsAtPoint(context, shown);
   const entry = entriesIn(t);
   return [
     entry('upload', () => void importNodes(context)),
     addNode,
     entry('add-group', () => void createGroup(context, [], request.position)),
-    entry('undo', () => void undo(context), { disabled: !undoAvailable }),
-    entry('redo', () => void redo(context), { disabled: !redoAvailable || hasOrderedSince(context) }),
+    entry('undo', () => void undo(context), { disabled: !canStep(context.snapshot, 'undo') }),
+    entry('redo', () => void redo(context), { disabled: !canStep(context.snapshot, 'redo') }),
     paste,
     entry('export-vevavi', () => void exportVevavi(context)),
     entry('import-vevavi', () => void importVevavi(context)),

@@ -1,14 +1,31 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import { conversationRuns } from '../../agent/references/run-classification.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isDirectGenerationRun, isUnderWay } from '../rules/direct-generation-runs.js';
 import { isTextGenerationNode } from '../rules/generation-nodes.js';
 
+type Shown = Pick<VevaviContext, 'conversation' | 'snapshot'>;
+
 /** What was ordered at cards and is still being made, the newest first. */
-export function openOrders({ conversation, snapshot }: VevaviContext): AgentRun[] {
+export function openOrders({ conversation, snapshot }: Shown): AgentRun[] {
   const textCards = new Set(conversation?.nodes.filter(isTextGenerationNode).map(({ id }) => id));
   const isOrder = (run: AgentRun) => isDirectGenerationRun(run) || textCards.has(run.vevaviNodeId ?? '');
   return snapshot?.activeSession?.runs.filter((run) => isUnderWay(run) && isOrder(run)) ?? [];
+}
+
+/** What the agent does for a message. */
+export const askedOf = ({ snapshot }: Shown): AgentRun[] =>
+  conversationRuns(snapshot?.activeSession?.runs ?? []).filter(isUnderWay);
+
+export const lastOrderOf = (shown: Shown): AgentRun | undefined =>
+  [...openOrders(shown), ...askedOf(shown)].sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))[0];
+
+/** An order is work like any other: what was undone before it, nobody redoes. */
+export function hasOrderedSince(shown: Shown): boolean {
+  const undone = shown.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'redo');
+  const order = lastOrderOf(shown);
+  return undone !== undefined && order !== undefined && order.createdAt > undone.createdAt;
 }
 
 /** The cards keep their words, and they or the conversation offer what was paid for before it could be stopped. */

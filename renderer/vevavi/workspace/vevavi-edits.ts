@@ -9,7 +9,6 @@ import type {
   VevaviViewport,
 } from '../../../shared/contracts/vevavi.js';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
-import { conversationRuns } from '../../agent/references/run-classification.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
@@ -31,13 +30,13 @@ import {
 } from '../flow/fit-cards.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
-import { cardsAtWork, isDirectGenerationRun, isUnderWay } from '../rules/direct-generation-runs.js';
+import { cardsAtWork, isDirectGenerationRun } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { nodeElement } from '../rules/node-element.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
 import { tellOfDeletedCanvas } from './deleted-canvas.js';
-import { openOrders, takeBackOrders } from './take-back-orders.js';
+import { askedOf, hasOrderedSince, lastOrderOf, openOrders, takeBackOrders } from './take-back-orders.js';
 import { tellUnseenStep } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
@@ -71,24 +70,10 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   stopOrders();
 }
 
-/** What the agent does for a message. */
-const askedOf = ({ snapshot }: VevaviContext) =>
-  conversationRuns(snapshot?.activeSession?.runs ?? []).filter(isUnderWay);
-
 /** The last thing that the user has done, if that was to order something, at a card or from the agent. */
 function orderSinceLastChange(context: VevaviContext, order = lastOrderOf(context)): AgentRun | undefined {
   const change = context.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
   return order && change && change.createdAt > order.createdAt ? undefined : order;
-}
-
-const lastOrderOf = (context: VevaviContext): AgentRun | undefined =>
-  [...openOrders(context), ...askedOf(context)].sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))[0];
-
-/** An order is work like any other: what was undone before it, nobody redoes. */
-export function hasOrderedSince(context: VevaviContext): boolean {
-  const undone = context.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'redo');
-  const order = lastOrderOf(context);
-  return undone !== undefined && order !== undefined && order.createdAt > undone.createdAt;
 }
 
 /** Undoes or redoes this change with all that come before it on the way. */
