@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { beforeEach, expect, test } from 'vitest';
 import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
-import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
@@ -66,6 +66,39 @@ test('an undo of which nothing is to be seen says what has become of it', async 
   expect(await undo(['far'])).toBe('“Lamps” was removed, out of sight.');
   await page.mouse('pointerdown', page.card('a'), { x: 10, y: 10 });
   expect(page.container.querySelector('.stage__notice')).toBeNull();
+});
+
+test('an undo that takes a new picture from its card says where that is', async () => {
+  const revision = (id: string): NodeRevision => ({
+    id,
+    nodeId: 'cover',
+    number: 1,
+    origin: 'agent',
+    availability: 'asset',
+    contentKind: 'image',
+    sourceRevisionIds: [],
+    createdAt: '',
+  });
+  const revisions = [revision('new'), revision('old')];
+  const cover = (currentRevisionId: string) =>
+    sampleNode({
+      id: 'cover',
+      data: { title: 'Cover' },
+      file: { vevaviRelativePath: '', currentRevisionId, revisions },
+    });
+  const page = await open([cover('new')]);
+  let toRevision = 1;
+  const step = async (key: string, shown: string) => {
+    page.desktop.answerCommand(key === 'z' ? 'vevavi.undo' : 'vevavi.redo', () => {
+      const changes = [{ type: 'node.upsert' as const, node: cover(shown) }];
+      const value = { vevaviId: 'vevavi-1', fromRevision: toRevision, toRevision: ++toRevision, changes };
+      page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+    });
+    await page.key(key, ctrl);
+    return page.container.querySelector('.stage__notice')?.textContent;
+  };
+  expect(await step('z', 'old')).toBe('Undone. The new version stays in the version history of “Cover”.');
+  expect(await step('y', 'new')).toBeUndefined();
 });
 
 test('an undo right after a canvas was deleted leaves the one that shows now alone, until the user goes on there', async () => {

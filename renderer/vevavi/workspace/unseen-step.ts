@@ -18,8 +18,11 @@ export async function tellUnseenStep(
   const { conversation: before, flow, stage, view, t } = context;
   view.update({ unseenWork: undefined });
   const seen = new Set(flow && stage.current && seenCards(flow, stage.current));
-  if (await take()) return tellUnseenWork(context, t('vevavi.unseenUndo'));
+  const keepsContent = await take();
   const { conversation: now } = context;
+  const card = before && now?.vevaviId === before.vevaviId && cardWithoutNewest(before.nodes, now.nodes);
+  if (card) return tellUnseenWork(context, t('vevavi.keptAsVersion', { title: nodeTitle(card, t) }));
+  if (keepsContent) return tellUnseenWork(context, t('vevavi.unseenUndo'));
   if (!before || now?.vevaviId !== before.vevaviId || now.vevaviHistory === before.vevaviHistory) return;
   const name = (nodes: VevaviNode[]) =>
     nodes
@@ -38,4 +41,14 @@ export async function tellUnseenStep(
   if (!gone.length || before.nodes.length - gone.length !== now.nodes.length) return;
   if (gone.some(({ id }) => seen.has(id))) return;
   tellUnseenWork(context, t('vevavi.removedUnseen', { titles: name(gone) }));
+}
+
+/** The card that has just shown its newest picture or film, and shows an earlier one again. */
+function cardWithoutNewest(before: readonly VevaviNode[], now: readonly VevaviNode[]): VevaviNode | undefined {
+  const shown = new Map(before.map(({ id, file }) => [id, file?.currentRevisionId]));
+  return now.find(({ id, file }) => {
+    const [newest] = file?.revisions ?? [];
+    const isGenerated = newest?.origin === 'agent' && newest.contentKind !== 'text';
+    return isGenerated && shown.get(id) === newest.id && file?.currentRevisionId !== newest.id;
+  });
 }

@@ -59,6 +59,10 @@ export const vevaviMessages = {
     '已撤销，生成的内容会保留。可继续撤销。',
     'Undone. What was generated stays; undo again to go on.',
   ],
+  'vevavi.keptAsVersion': [
+    '已撤销。新版本保留在“{{title}}”的版本历史中。',
+    'Undone. The new version stays in the version history of “{{title}}”.',
+  ],
   'vevavi.deletedForGood': ['删除画布无法撤销。', 'Deleting a canvas can’t be undone.'],
   'vevavi.returnedUnseen': ['“{{titles}}”已恢复到视图外。', '“{{titles}}” is back, out of sight.'],
   'vevavi.removedUnseen': ['已移除视图外的“{{titles}}”。', '“{{titles}}” was removed, out of sight.'],
