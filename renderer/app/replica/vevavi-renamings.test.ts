@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
-import { renameVevavi, takeBackRenaming } from './vevavi-renamings.js';
+import { nextRenaming, renameVevavi, takeBackRenaming } from './vevavi-renamings.js';
 import type { InvokeCommand, WorkspaceReplica } from './workspace-state.js';
 
 test('undo and redo take back the renamings of the open canvas in turn with its other changes', async () => {
@@ -12,6 +13,8 @@ test('undo and redo take back the renamings of the open canvas in turn with its 
     canvases.find(({ id }) => id === command.vevaviId)!.title = command.title;
     return {};
   };
+  const isOffered = (direction: 'undo' | 'redo') =>
+    nextRenaming(snapshot as unknown as AppSnapshot, direction) !== undefined;
   const replica = { getState: () => ({ snapshot }), invoke } as unknown as WorkspaceReplica;
   const titles = () => canvases.map(({ title }) => title).join(' ');
   const open = (id: string, its: typeof entries) => {
@@ -25,7 +28,10 @@ test('undo and redo take back the renamings of the open canvas in turn with its 
   /** Answers what the step has taken back. */
   const step = async (direction: 'undo' | 'redo') => {
     vi.advanceTimersByTime(1);
-    if (await takeBackRenaming(replica, direction)) return titles();
+    const wasOffered = isOffered(direction);
+    const isTaken = await takeBackRenaming(replica, direction);
+    expect(wasOffered).toBe(isTaken);
+    if (isTaken) return titles();
     const taken = entries.find((entry) => entry.direction === direction);
     open(
       snapshot.activeVevavi.id,

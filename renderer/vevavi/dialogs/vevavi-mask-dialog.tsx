@@ -63,9 +63,10 @@ export function VevaviMaskDialog({
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const isText = event.target instanceof HTMLTextAreaElement;
-    if (isText || !(event.ctrlKey || event.metaKey) || pressedKey(event) !== 'z') return;
+    const key = !isText && (event.ctrlKey || event.metaKey) ? pressedKey(event) : '';
+    if (key !== 'z' && key !== 'y') return;
     event.preventDefault();
-    if (event.shiftKey) painting.redo();
+    if (key === 'y' || event.shiftKey) painting.redo();
     else painting.undo();
   };
   return (

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { useActiveVevavi } from '../../app/replica/use-workspace.js';
+import { useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
 import type { IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
@@ -14,6 +14,7 @@ import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
 import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
 import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
 import { beginNode } from '../workspace/begin-node.js';
+import { canStep } from '../workspace/can-step.js';
 import { goThroughHistory, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { HistorySteps } from './history-steps.js';
 
@@ -27,7 +28,8 @@ export function VevaviToolBar({ context }: { context: VevaviContext }): ReactNod
   const trashOpen = useVevaviView((state) => state.trashOpen);
   const trashLoading = useVevaviView((state) => state.trashLoading);
   const [aligning, align] = useWork();
-  const history = useActiveVevavi(({ vevaviHistory }) => vevaviHistory);
+  const canUndo = useWorkspace(({ snapshot }) => canStep(snapshot, 'undo'));
+  const canRedo = useWorkspace(({ snapshot }) => canStep(snapshot, 'redo'));
   const trash = useActiveVevavi((vevavi) => vevavi.trash);
   const canAlign = useActiveVevavi(({ nodes }) => nodes.findIndex(isContentNode) < nodes.findLastIndex(isContentNode));
 
@@ -74,7 +76,7 @@ export function VevaviToolBar({ context }: { context: VevaviContext }): ReactNod
             label={t(`vevavi.${direction}ShortcutLabel`)}
             tip={t(`vevavi.${direction}Tooltip`)}
             action={direction}
-            disabled={!history[`${direction}Available`]}
+            disabled={!(direction === 'undo' ? canUndo : canRedo)}
             onPress={onCanvas(direction === 'undo' ? undo : redo)}
           />
         </HistorySteps>
