@@ -28,9 +28,12 @@ export function openNodeTool({ conversation, view, stage }: VevaviContext, nodeI
   if (!sourceVersionId) return;
   view.update({ openTool: { tool, nodeId, sourceVersionId }, dismissedBarNodeId: undefined });
   // The button that was pressed has gone, and the keyboard would be nowhere.
-  afterFrames(2, () =>
-    stage.current?.querySelector<HTMLElement>('.tool-bar__fields :is(input, select)')?.focus({ preventScroll: true }),
-  );
+  afterFrames(2, () => {
+    const fields = stage.current?.querySelector('.tool-bar__fields');
+    // Whoever is quick may write in one of them already.
+    if (fields?.contains(document.activeElement)) return;
+    fields?.querySelector<HTMLElement>('input, select')?.focus({ preventScroll: true });
+  });
 }
 
 export function closeNodeTool({ view }: VevaviContext, nodeId: string): void {
