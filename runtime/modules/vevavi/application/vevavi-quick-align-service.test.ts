@@ -123,7 +123,7 @@ it('moves what lies on a picture and its captions along with it, unless only the
   addText('caption', 9, 255);
   // Closer to the caption than the picture that it belongs to.
   addCard('below', 20, 302);
-  addText('price', 26, 405);
+  addText('price', 26, 407);
   addCard('beside', 500, 12);
   const places = () => ['photo', 'title', 'caption', 'below', 'price', 'beside'].map(placeOf);
   const named = (...nodeIds: string[]) => ({ scope: 'nodes', nodeIds }) as const;
@@ -137,7 +137,7 @@ it('moves what lies on a picture and its captions along with it, unless only the
     [30, 40],
     [0, 255],
     [0, 331],
-    [0, 434],
+    [0, 436],
     [500, 0],
   ];
   expect(places()).toEqual(inOrder);
@@ -236,6 +236,44 @@ it('leaves pictures under their shots where a card below the storyboard keeps th
   addCard('guitar', 282, 111, { width: 155, height: 117, groupId });
   addCard('banner', 0, 350, { width: 1_072, height: 340 });
   expect(align({ scope: 'nodes', nodeIds: [groupId] }).movedNodeIds).toEqual([]);
+});
+
+it('makes a grid of a storyboard that was laid by hand, with each caption under its picture', () => {
+  const { addCard, addNodes, align, placeOf } = open();
+  const pages = [
+    [-8, 5, 2, 161, 210],
+    [234, 4, 234, 145, 219],
+    [497, 10, 500, 150, 219],
+    [745, 6, 757, 147, 219],
+    [-6, 266, 3, 411, 197],
+    [241, 279, 235, 422, 157],
+    [495, 255, 492, 427, 219],
+    [750, 273, 750, 426, 219],
+  ] as const;
+  for (const [page, [x, y, left, top, width]] of pages.entries()) {
+    addCard(`${page}`, x, y, { width: 155, height: 117 });
+    addNodes({ id: `caption ${page}`, kind: 'instruction', x: left, y: top, data: { width, height: 64 } });
+  }
+  align();
+  const [places, captions] = ['', 'caption '].map((kind) => pages.map((_, page) => placeOf(`${kind}${page}`)));
+  expect([0, 1].map((axis) => new Set(places!.map((place) => place[axis])).size)).toEqual([4, 2]);
+  const ways = captions!.map(([x, y], page) => [x! - places![page]![0]!, y! - places![page]![1]!]);
+  expect(new Set(ways.map(String)).size).toBe(1);
+  expect(ways[0]![0]).toBe(0);
+  expect(align().movedNodeIds).toEqual([]);
+});
+
+it('leaves a caption under its picture when another picture was laid over both', () => {
+  const { addCard, addNodes, align, placeOf } = open();
+  for (const [at, x] of [0, 251, 500].entries()) {
+    addCard(`${at}`, x, at * 4, { width: 155, height: 117 });
+    addNodes({ id: `caption ${at}`, kind: 'instruction', x: x + 4, y: 147, data: { width: 200, height: 44 } });
+  }
+  addCard('new', 590, 60, { width: 155, height: 117 });
+  align();
+  const [[x, y], [left, top]] = [placeOf('2'), placeOf('caption 2')];
+  expect(left).toBe(x);
+  expect(top! - y! - 117).toBeLessThan(40);
 });
 
 it('keeps photos of one width at one distance, however long their captions are', () => {

@@ -1,10 +1,14 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { isClearGap } from './close-parts.js';
+import { joinedLines } from './joined-lines.js';
+import { crookednessOf, differenceOf, neighboursOf, type Pair, usualDifference } from './level-neighbours.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
+import { areEven, clearGaps, mostShared, usualGap } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { type LayoutAxes, layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
+import { graphComponents } from './vevavi-layout-layers.js';
 
 const { horizontal, vertical } = layoutAxes;
 const crossOf = (axes: LayoutAxes) => (axes === horizontal ? vertical : horizontal);
@@ -16,85 +20,71 @@ export interface LinedCard extends VevaviCard {
   hasNameAbove?: boolean;
   isGroup?: boolean;
 }
+type CardPair = Pair<LinedCard>;
 
-/** Which cards stand level on an axis: all in one line, all that nearly do, or only the first ones, which others follow. */
-type Level = 'single' | 'all' | 'first';
-type Order = Record<'x' | 'y', Level>;
-
-const rows: Order = { y: 'all', x: 'first' };
-const grid: Order = { y: 'all', x: 'all' };
-const columns: Order = { y: 'first', x: 'all' };
-/** Pictures of several sizes that are fitted together. */
-const mosaic: Order = { y: 'first', x: 'first' };
-const allOrders = [grid, rows, columns, mosaic];
+/** How far rows may be from level, on average, until they give way to columns that are much straighter. */
+const mostUnlevel = 16;
 
 /**
- * Straightens the lines that cards form already, and makes gaps that nearly agree even. Of the orders in which they may have
- * been laid it takes the one in which most cards stay, or a straighter one in which nearly as many do. Where they show none,
- * it makes a grid if they roughly form one, and else rows, unless columns are much straighter.
+ * Straightens the rows that cards form already, or their columns where these are much straighter, and makes gaps that nearly
+ * agree even. Then each two rows share columns where most of their cards nearly agree on them.
  */
-export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards, orders = allOrders): LinedCard[] {
-  const found: { placed: LinedCard[]; moved: number; crookedness: number }[] = [];
-  for (const order of orders) {
-    const placed = inOrder(cards, order, closeness);
-    const moved = placed.filter(({ x, y }, at) => x !== cards[at]!.x || y !== cards[at]!.y).length;
-    const across = (['x', 'y'] as const).filter((axis) => order[axis] === 'all');
-    found.push({ placed, moved, crookedness: sumOf(across.map((axis) => crookednessOf(cards, placed, axis))) });
-    if (moved === 0) break;
-  }
-  const [inGrid, inRows, inColumns] = found;
-  if (inGrid!.crookedness <= hardlyCrooked * cards.length && !hasHoles(inGrid!.placed, (inRows ?? inGrid)!.placed))
-    return inGrid!.placed;
-  const fewest = Math.min(...found.map(({ moved }) => moved));
-  const fewMore = fewest + cards.length * smallPart;
-  if (fewest === 0 || 2 * fewest < cards.length) return found.find(({ moved }) => moved <= fewMore)!.placed;
-  const isGrid = inGrid!.crookedness <= mostCrooked * cards.length && !tearsRows(cards, inGrid!.placed);
-  if (isGrid && !hasHoles(inGrid!.placed, inRows!.placed)) return inGrid!.placed;
-  const areColumns = inColumns && inColumns.crookedness < 0.4 * inRows!.crookedness;
-  return (areColumns ? inColumns : inRows!).placed;
-}
-
-/** How many cards more may go for straighter lines, as a part of all: on a neat canvas, the few that stand askew. */
-const smallPart = 0.1;
-
-/** How far cards of a grid lie from its lines, on average: of one that somebody has put in line, and of a rough one. */
-const hardlyCrooked = 2;
-const mostCrooked = 16;
-
-/** Whether a grid keeps a card so far from the one before it in the row that there would be room for another of its size. */
-function hasHoles(inGrid: readonly LinedCard[], inRows: readonly LinedCard[]): boolean {
-  const cards = inGrid.map((card, at) => ({ ...card, aside: card.x - inRows[at]!.x }));
-  return [...listsByKey(cards.map((card) => [card.y, card])).values()].some((row) => {
-    const inTurn = row.toSorted((one, other) => one.x - other.x);
-    return inTurn.some(({ aside, width }, at) => at > 0 && aside - inTurn[at - 1]!.aside >= width);
-  });
-}
-
-/** Whether cards that follow one another in a row with even gaps would not do so any more. */
-function tearsRows(cards: readonly LinedCard[], placed: readonly LinedCard[]): boolean {
-  const places = new Map(cards.map((card, at) => [card, placed[at]!]));
-  const areSpaced = ([one, two, three]: readonly LinedCard[]) =>
-    areEven(one!.y, three!.y) && areEven(two!.x - one!.x - one!.width, three!.x - two!.x - two!.width);
-  const inTurn = cards.toSorted((one, other) => one.y - other.y || one.x - other.x);
-  return inTurn.some((card, at) => {
-    const three = inTurn.slice(at, at + 3);
-    const isRow = three.length === 3 && three[1]!.x >= card.x + card.width && areSpaced(three);
-    return isRow && !areSpaced(three.map((each) => places.get(each)!));
-  });
-}
-
-const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
-
-/** How far cards had to go that stand in one line now, apart from what all of them went. */
-function crookednessOf(cards: readonly LinedCard[], placed: readonly LinedCard[], axis: 'x' | 'y'): number {
-  const ways = listsByKey(placed.map((card, at) => [card[axis], card[axis] - cards[at]![axis]]));
-  return sumOf(
-    [...ways.values()].map((line) => {
-      const middle = line.toSorted((one, other) => one - other)[Math.floor(line.length / 2)]!;
-      return sumOf(line.map((way) => Math.abs(way - middle)));
-    }),
+export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards): LinedCard[] {
+  const [beside, beneath] = [neighboursOf(cards, vertical), neighboursOf(cards, horizontal)];
+  const [unlevel, crooked] = [crookednessOf(beside, vertical), crookednessOf(beneath, horizontal)];
+  const areColumns = unlevel > mostUnlevel && crooked < 0.4 * unlevel;
+  const [first, second] = areColumns ? [horizontal, vertical] : [vertical, horizontal];
+  const [level, others] = areColumns ? [beneath, beside] : [beside, beneath];
+  const nearly = level.filter(isNearly(first, closeness));
+  // One that stands in no line goes to that beside it also from farther away.
+  const inLine = new Set([...nearly, ...others.filter(isNearly(second, closeness))].flat());
+  const joining = level
+    .filter((pair) => pair.filter((card) => inLine.has(card)).length === 1)
+    .filter(isNearly(first, amongSelected));
+  const placed = inLines(cards, { axes: first, level: [...nearly, ...joining], pass: 'first' }, closeness);
+  const shared = sharedPlaces(placed, { first, second }, closeness.agreeWithin);
+  return inLines(
+    placed,
+    { axes: second, level: shared.filter(isNearly(second, closeness)), pass: 'second' },
+    closeness,
   );
 }
+
+/** The cards of each two neighbouring lines that are to stand at the same place in both. */
+function sharedPlaces(
+  cards: readonly LinedCard[],
+  { first, second }: Record<'first' | 'second', LayoutAxes>,
+  agreeWithin: number,
+): CardPair[] {
+  const starts = new Map<number, LinedCard>();
+  for (const card of cards.toSorted((one, other) => other[second.along] - one[second.along])) {
+    starts.set(card[first.along], card);
+  }
+  const isStart = (card: LinedCard) => starts.get(card[first.along]) === card;
+  const ofTwoLines = listsByKey(
+    neighboursOf(cards, second).map((pair) => [pair.map((card) => card[first.along]).join(), pair]),
+  );
+  return [...ofTwoLines.values()].flatMap((pairs) => {
+    const isWithin = (pair: CardPair, usual: number, most: number) =>
+      Math.abs(differenceOf(pair, second) - usual) <= most;
+    if (crookednessOf(pairs, second) <= agreeWithin) {
+      const usual = usualDifference(pairs, second);
+      return pairs.filter((pair) => isWithin(pair, usual, 1.5 * placementGap));
+    }
+    // Others still begin at one place.
+    return pairs.filter((pair) => pair.every(isStart) && isWithin(pair, 0, placementGap));
+  });
+}
+
+const isNearly =
+  (axes: LayoutAxes, closeness: Closeness) =>
+  (pair: CardPair): boolean => {
+    const lengths = pair.map((card) => card[axes.length]);
+    const within = closeness[axes.along].levelWithin(Math.min(...lengths), Math.max(...lengths));
+    // Cards stand in line with those in a group rather than with its frame.
+    const isMixed = pair.filter(({ isGroup }) => isGroup).length === 1;
+    return Math.abs(differenceOf(pair, axes)) <= (isMixed ? Math.min(within, placementGap) : within);
+  };
 
 /** Puts cards that stand one after the other, if only roughly, into one line. */
 export function inSingleLine(cards: readonly LinedCard[], closeness = amongCards): LinedCard[] | undefined {
@@ -104,7 +94,10 @@ export function inSingleLine(cards: readonly LinedCard[], closeness = amongCards
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
   const isLine = inTurn.every((card, at) => at === 0 || isNext(inTurn[at - 1]!, card, axes));
   if (!isLine || bounds[breadth] > 2.5 * Math.min(...cards.map((card) => card[breadth]))) return undefined;
-  return inOrder(cards, axes === horizontal ? { y: 'single', x: 'first' } : { y: 'first', x: 'single' }, closeness);
+  const cross = crossOf(axes);
+  const level = inTurn.slice(1).map((card, at): CardPair => [inTurn[at]!, card]);
+  const inLine = inLines(cards, { axes: cross, level, pass: 'single' }, closeness);
+  return inLines(inLine, { axes, level: [], pass: 'second' }, closeness);
 }
 
 /** Whether cards neither stand in columns nor were fitted together with no room for names. */
@@ -117,7 +110,7 @@ export function mayBeInRows(cards: readonly LinedCard[]): boolean {
 }
 
 /** Puts selected cards into the rows in which one reads them. */
-export const inRows = (cards: readonly LinedCard[]) => inEvenLines(cards, amongSelected, [grid, rows]);
+export const inRows = (cards: readonly LinedCard[]) => inEvenLines(cards, amongSelected);
 
 /** What nearly agrees, and is to agree. */
 interface Nearness {
@@ -127,19 +120,23 @@ interface Nearness {
   levelWithin(shorter: number, longer: number): number;
 }
 interface Closeness extends Record<'x' | 'y', Nearness> {
+  /** How far the cards of two lines may be from standing at the same places, on average, to share them. */
+  agreeWithin: number;
   /** The first card goes back to the others where all of them would have to come to it. */
   mayFirstGoBack?: true;
 }
 
 const near: Nearness = {
   levelWithin: (shorter) => Math.min(shorter / 2, Math.max(52, shorter / 4)),
-  isGapNear: (gap, usual) => gap < placementGap || (!isClearGap(gap, usual) && Math.abs(gap - usual) <= 48),
+  // Cards come closer for even gaps rather than go apart.
+  isGapNear: (gap, usual) => !isClearGap(gap, usual) && gap <= usual + 2 * placementGap && gap >= usual - placementGap,
 };
-const amongCards: Closeness = { x: near, y: near, mayFirstGoBack: true };
+const amongCards: Closeness = { x: near, y: near, agreeWithin: placementGap, mayFirstGoBack: true };
 /** The first card of a group stays in its frame, and the others come to it. */
-export const amongMembers: Closeness = { x: near, y: near };
+export const amongMembers: Closeness = { x: near, y: near, agreeWithin: placementGap };
 /** Selected cards of about one size share a row if they reach into it, and a hole for one card is closed. */
 export const amongSelected: Closeness = {
+  agreeWithin: placementGap / 2,
   x: {
     ...near,
     isGapNear: (gap, usual, length) =>
@@ -150,8 +147,6 @@ export const amongSelected: Closeness = {
     levelWithin: (shorter, longer) => (2 * shorter < longer ? near.levelWithin(shorter, longer) : 0.9 * shorter),
   },
 };
-const inOrder = (cards: readonly LinedCard[], order: Order, closeness = amongCards) =>
-  inLines(inLines(cards, vertical, order.y, closeness), horizontal, order.x, closeness);
 
 /** How far the later one has to go until it stands behind the other. */
 function wayBehind(one: Rectangle, other: Rectangle, { along, length }: LayoutAxes): number {
@@ -166,95 +161,89 @@ function isNext(one: Rectangle, other: Rectangle, axes: LayoutAxes): boolean {
   return way <= 0 || way < wayBehind(one, other, crossOf(axes));
 }
 
+/** One axis on which cards get into lines. */
+interface Pass {
+  axes: LayoutAxes;
+  /** What is to be level, besides all that is exactly so. */
+  level: readonly CardPair[];
+  /** Cards that lie on one another part on the first axis where that is the shorter way, and else on the second. */
+  pass: 'first' | 'second' | 'single';
+}
+
 /** Puts cards level, and each line behind what stands before it. */
 function inLines(
   cards: readonly LinedCard[],
-  axes: LayoutAxes,
-  level: Level,
+  { axes, level, pass }: Pass,
   closeness: Closeness,
   mayFirstGoBack = closeness.mayFirstGoBack ?? false,
 ): LinedCard[] {
   const { along, across, length } = axes;
-  const { isGapNear, levelWithin } = closeness[along];
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
-  const before = level === 'single' ? new Map<LinedCard, LinedCard[]>() : cardsBefore(inTurn, axes, closeness);
-  const lines: LinedCard[][] = [];
-  const longest: number[] = [];
-  const lineOf = new Map<LinedCard, number>();
-  for (const card of inTurn) {
-    const inWay = before.get(card) ?? [];
-    // A line stands behind all that is in the way of its cards.
-    const earliest = Math.max(-1, ...inWay.map((other) => lineOf.get(other)!)) + 1;
-    const lineWhere = (isLevel: (line: readonly LinedCard[], at: number) => boolean) =>
-      lines.findIndex((line, at) => at >= earliest && isLevel(line, at));
-    // The last one of a line is the nearest.
-    const exact = lineWhere((line) => areEven(card[along], line.at(-1)![along]));
-    // Where cards follow what stands before them, only those stay level that are so already.
-    const mayBeNear = level !== 'first' || inWay.length === 0;
-    const isNear = (line: readonly LinedCard[], at: number) => {
-      const lengths = [card[length], longest[at]!] as const;
-      const within = levelWithin(Math.min(...lengths), Math.max(...lengths));
-      // A row may rise and fall as it was laid by hand.
-      const middle = line[axes === vertical ? line.length >> 1 : 0]!;
-      return level === 'single' || (mayBeNear && card[along] - middle[along] <= within);
-    };
-    const found = exact < 0 ? lineWhere(isNear) : exact;
-    const at = found < 0 ? lines.length : found;
-    lineOf.set(card, at);
-    longest[at] = Math.max(card[length], longest[at] ?? 0);
-    if (at === lines.length) lines.push([card]);
-    else lines[at]!.push(card);
-  }
+  const before = cardsBefore(inTurn, { axes, pass }, closeness);
+  const exact = inTurn
+    .slice(1)
+    .map((card, at): CardPair => [inTurn[at]!, card])
+    .filter(([one, other]) => areEven(one[along], other[along]));
+  const lines = joinedLines(inTurn, [...exact, ...level], { axes, before });
 
-  const starts = lines.map((line) => {
-    const { value, times } = mostShared(line.map((card) => card[along]))!;
-    // Others may stand evenly behind the first group of a line, which the rest follows where no two agree.
-    const [first] = line.filter(({ isGroup }) => isGroup).toSorted((one, other) => one[across] - other[across]);
-    return times === 1 && first ? first[along] : value;
-  });
+  const starts = lines.map((line) => mostShared(line.map((card) => card[along]))!.value);
   const straight = new Map(lines.flatMap((line, at) => line.map((card) => [card, starts[at]!] as const)));
   const endBefore = (line: readonly LinedCard[], places: ReadonlyMap<LinedCard, number>) =>
     Math.max(
-      ...line.flatMap((card) =>
-        (before.get(card) ?? []).map((other) => (places.get(other) ?? -Infinity) + other[length]),
-      ),
+      ...line.flatMap((card) => before.get(card)!.map((other) => (places.get(other) ?? -Infinity) + other[length])),
     );
-  // A line of text keeps its gap below a title that goes down to its row.
-  const laid = new Map(cards.map((card) => [card, card[along]]));
-  const gaps = lines.map((line, at) => {
-    const gap = starts[at]! - endBefore(line, straight);
-    return gap < 0 && line.every(isText)
-      ? Math.max(gap, Math.min(...line.map((card) => card[along])) - endBefore(line, laid))
-      : gap;
-  });
+  const gaps = lines.map((line, at) => starts[at]! - endBefore(line, straight));
   const hasNames = axes === vertical && lines.some((line, at) => gaps[at]! < Infinity && line.some(hasNameAbove));
   // Lines of text that stand close belong together, as those of a poem do.
   const isClose = (at: number) => axes === vertical && gaps[at]! < 2.5 * placementGap && lines[at]!.every(isText);
-  const [close, wide] = [gaps.filter((_, at) => isClose(at)), gaps.filter((_, at) => !isClose(at))];
-  const usualClose = usualGap(close);
-  const usualWide = usualGap(wide, hasNames ? roomForNames : 0) ?? gapForWant(axes);
+  const gapsWhere = (areClose: boolean) => gaps.filter((_, at) => isClose(at) === areClose);
+  const usualOfAll = usualGap(gapsWhere(false), hasNames ? roomForNames : 0) ?? gapForWant(axes);
+  const usualOfClose = usualGap(gapsWhere(true)) ?? usualOfAll;
+  const usualGaps = pass === 'second' ? gapsOfParts(lines, gaps, across) : undefined;
+
   const placed = new Map<LinedCard, number>();
   for (const [at, line] of lines.entries()) {
     const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
-    const usual = isClose(at) ? (usualClose ?? usualWide) : usualWide;
+    const usual = usualGaps?.get(line[0]![across]) ?? (isClose(at) ? usualOfClose : usualOfAll);
+    const hasGroup = line.some(({ isGroup }) => isGroup);
     // Groups have been laid apart as somebody wanted them.
-    const isLeft = gap >= placementGap && line.some(({ isGroup }) => isGroup);
-    const isNear = !isLeft && isGapNear(gap, usual, Math.min(...line.map((card) => card[length])));
-    const isApart = gap >= 0 && !areEven(gap, usual) && !isNear;
+    const isLeft = gap >= placementGap && hasGroup;
+    const isNear = !isLeft && closeness[along].isGapNear(gap, usual, Math.min(...line.map((card) => card[length])));
     // Groups that reach over one another go apart no farther than they must, and cards not as far as to one that stands alone.
-    const most = line.some(({ isGroup }) => isGroup) ? placementGap : 2.5 * gapForWant(axes);
-    const wanted = gap < 0 ? Math.min(usual, most) : usual;
-    const even = end + (gap >= 0 && areEven(gap, usual) ? gap : wanted);
-    const place = isApart ? Math.max(start, end + Math.min(gap, usual)) : even;
+    const most = hasGroup ? placementGap : 2.5 * gapForWant(axes);
+    let place = end + usual;
+    if (gap < 0) place = end + Math.min(usual, most);
+    else if (areEven(gap, usual)) place = end + gap;
+    else if (!isNear) place = Math.max(start, end + Math.min(Math.max(gap, gapForWant(axes)), usual));
     for (const card of line) placed.set(card, Math.round(place));
   }
   const wayOf = (card: LinedCard) => placed.get(card)! - card[along];
   const ways = mayFirstGoBack ? waysOfFirst(lines, before, wayOf) : undefined;
   if (ways?.size) {
-    const back = cards.map((card) => ({ ...card, [along]: card[along] - (ways.get(card) ?? 0) }));
-    return inLines(back, axes, level, closeness, false);
+    const back = new Map(cards.map((card) => [card, { ...card, [along]: card[along] - (ways.get(card) ?? 0) }]));
+    const pairs = level.map(([one, other]): CardPair => [back.get(one)!, back.get(other)!]);
+    return inLines([...back.values()], { axes, level: pairs, pass }, closeness, false);
   }
   return cards.map((card) => ({ ...card, [along]: placed.get(card)! }));
+}
+
+/** Rows that share no columns have usual gaps of their own, by their places, if there are enough to tell. */
+function gapsOfParts(
+  lines: readonly (readonly LinedCard[])[],
+  gaps: readonly number[],
+  across: 'x' | 'y',
+): Map<number, number | undefined> {
+  const behind = lines.flatMap((line, at) =>
+    gaps[at]! < Infinity ? [{ gap: gaps[at]!, rows: line.map((card) => `${card[across]}`) }] : [],
+  );
+  const links = behind.flatMap(({ rows }) => rows.map((target) => ({ source: rows[0]!, target })));
+  const parts = graphComponents([...new Set(behind.flatMap(({ rows }) => rows))], links);
+  return new Map(
+    parts.flatMap((part) => {
+      const own = clearGaps(behind.flatMap(({ gap, rows }) => (part.includes(rows[0]!) ? [gap] : [])));
+      return part.map((row) => [Number(row), own.length > 2 ? usualGap(own) : undefined] as const);
+    }),
+  );
 }
 
 /** The way that all cards behind a single first one have gone for it, so that it has to go back instead. */
@@ -264,7 +253,7 @@ function waysOfFirst(
   wayOf: (card: LinedCard) => number,
 ): Map<LinedCard, number> {
   const firsts = new Set(
-    lines.flatMap((line) => (line.length === 1 && before.get(line[0]!)?.length === 0 ? line : [])),
+    lines.flatMap((line) => (line.length === 1 && before.get(line[0]!)!.length === 0 ? line : [])),
   );
   const behind = listsByKey(
     [...before].flatMap(([card, inWay]) =>
@@ -281,9 +270,10 @@ function waysOfFirst(
 /** Which cards stand in the way of each, towards the start of the axis. */
 function cardsBefore(
   inTurn: readonly LinedCard[],
-  axes: LayoutAxes,
+  { axes, pass }: Omit<Pass, 'level'>,
   closeness: Closeness,
 ): Map<LinedCard, LinedCard[]> {
+  if (pass === 'single') return new Map(inTurn.map((card) => [card, []]));
   const { along, length } = axes;
   // What reaches into a row gets a place in it.
   const areLevel = (one: LinedCard, other: LinedCard) => {
@@ -299,7 +289,7 @@ function cardsBefore(
       const inWay = grid.numbersAt(way).filter((number) => number < at);
       // What overlaps less from above than from the side is put beside the other, last.
       const isBefore = (number: number) =>
-        axes === horizontal || (isNext(inTurn[number]!, card, axes) && !areLevel(inTurn[number]!, card));
+        pass === 'second' || (isNext(inTurn[number]!, card, axes) && !areLevel(inTurn[number]!, card));
       return [card, inWay.filter(isBefore).map((number) => inTurn[number]!)];
     }),
   );
@@ -307,27 +297,3 @@ function cardsBefore(
 
 const isText = ({ hasNameAbove, isGroup }: LinedCard) => hasNameAbove === false && !isGroup;
 const hasNameAbove = (card: LinedCard) => card.hasNameAbove;
-
-/** Pixels have been rounded. */
-export const areEven = (one: number, other: number) => Math.abs(one - other) <= 2;
-
-/** The gap that people have chosen, as far as can be seen: the one that most share, or else one in the middle. */
-export function usualGap(gaps: readonly number[], least = 0): number | undefined {
-  const clear = gaps.filter((gap) => gap >= 0 && gap < Infinity).sort((one, other) => one - other);
-  const shared = mostShared(clear);
-  if (!shared || shared.times > Math.max(1, clear.length / 4)) return shared?.value;
-  return Math.max(least, clear[Math.floor((clear.length - 1) / 2)]!);
-}
-
-/** The least of the values that most share, if only each has its own. */
-function mostShared(values: readonly number[]): { value: number; times: number } | undefined {
-  const inTurn = values.toSorted((one, other) => one - other);
-  let shared = inTurn.length > 0 ? { value: inTurn[0]!, times: 1 } : undefined;
-  let first = 0;
-  for (const [at, value] of inTurn.entries()) {
-    while (!areEven(inTurn[first]!, value)) first += 1;
-    const times = at - first + 1;
-    if (times > shared!.times) shared = { value: inTurn[first]!, times };
-  }
-  return shared;
-}

@@ -1,7 +1,8 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
-import { areEven, roomForNames } from './even-lines.js';
+import { roomForNames } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, commonOf } from './rectangles.js';
+import { areEven } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
 

@@ -2,20 +2,19 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { liesOn } from '../../../../shared/vevavi/lies-on.js';
-import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { type CardBlocks, cardsAsBlocks } from './cards-as-blocks.js';
-import { areEven, usualGap } from './even-lines.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, overlapOf } from './rectangles.js';
+import { areEven } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import type { VevaviLayoutInput } from './vevavi-layout.js';
 import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 
 /** How much of the height of a title may reach over the lower edge of its picture. With more, it is a caption. */
 const mostBelow = 0.25;
-/** How much wider than a picture its caption may be until it takes room of its own. */
-const mostWider = 1.3;
+/** How far below its picture a caption may stand. */
+const farthestCaption = 72;
 /** Where no caption stands clear of its picture yet. */
 const captionGap = 8;
 
@@ -47,20 +46,23 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
       }),
     );
   const pictures = cards.filter((card) => !card.isText);
-  const grid = new RectangleGrid(pictures, newCardGaps.below);
+  const grid = new RectangleGrid(pictures, farthestCaption);
   const pictureOf = new Map<Card, Card>();
   const captionsOf = new Map<Card, Card[]>();
-  for (const card of cards) {
-    const mayBelongTo = (picture: Card) => picture !== card && picture.groupId === card.groupId;
-    const near = grid
+  const nearTo = (card: Card) =>
+    grid
       .numbersAt(card)
       .map((number) => pictures[number]!)
-      .filter(mayBelongTo);
+      .filter((picture) => picture !== card && picture.groupId === card.groupId);
+  const headed = groupsWithHeadings(cards.filter(({ isPlain }) => isPlain).map((text) => [text, nearTo(text)]));
+  for (const card of cards) {
+    const near = nearTo(card);
     // Whatever was laid over a text or its picture since.
     const exact = card.isPlain ? near.find((picture) => isCaptionOf(picture, card)) : undefined;
     if (card.isText && !exact && isBesidePicture(card, near)) continue;
     const ground = exact ? undefined : groundOf(card, near);
-    const captioned = exact ?? (card.isPlain && !ground ? pictureAbove(card, near) : undefined);
+    const captioned =
+      exact ?? (card.isPlain && !ground ? pictureAbove(card, near, headed.has(card.groupId)) : undefined);
     const picture = ground ?? captioned;
     if (picture) pictureOf.set(card, picture);
     if (captioned) captionsOf.set(captioned, [...(captionsOf.get(captioned) ?? []), card]);
@@ -106,7 +108,7 @@ function evenWidths(pictures: readonly Card[], extents: ReadonlyMap<string, Rect
   const captioned = pictures.flatMap(({ nodeId, groupId, x, width }) => {
     const extent = extents.get(nodeId);
     const needed = extent ? extent.x + extent.width - x : 0;
-    return needed > 0 && needed <= mostWider * width ? { nodeId, alike: `${groupId} ${width}`, needed } : [];
+    return needed > 0 ? { nodeId, alike: `${groupId} ${width}`, needed } : [];
   });
   const widest = listsByKey(captioned.map(({ alike, needed }) => [alike, needed]));
   return new Map(captioned.map(({ nodeId, alike }) => [nodeId, Math.max(...widest.get(alike)!)]));
@@ -120,12 +122,15 @@ function captionsInPlace(captionsOf: ReadonlyMap<Card, readonly Card[]>): Map<Ca
   const gaps = listsByKey(pictures.map((picture) => [picture.groupId, gapBelow(picture)]));
   return new Map(
     pictures.flatMap((picture) => {
-      const gap = gapBelow(picture);
-      const usual = usualGap(gaps.get(picture.groupId)!) ?? captionGap;
-      const down = areEven(gap, usual) ? 0 : usual - gap;
+      const down = middleGap(gaps.get(picture.groupId)!) - gapBelow(picture);
       return captionsOf.get(picture)!.map((card) => [card, { x: picture.x, y: card.y + down }] as const);
     }),
   );
+}
+
+function middleGap(gaps: readonly number[]): number {
+  const clear = gaps.filter((gap) => gap >= 0).sort((one, other) => one - other);
+  return clear[(clear.length - 1) >> 1] ?? captionGap;
 }
 
 const isText = ({ kind, data }: VevaviNode) => kind === 'instruction' && !data.draft;
@@ -163,21 +168,42 @@ function isBesidePicture(text: Card, pictures: readonly Card[]): boolean {
   );
 }
 
-/** The picture of which a text is the caption. It may also be the heading of the lower one, or stand beside another. */
-function pictureAbove(text: Card, pictures: readonly Card[]): Card | undefined {
+/** The groups in which more texts stand close above a picture than below one. In a storyboard, a few may come to do so by hand. */
+function groupsWithHeadings(texts: readonly (readonly [text: Card, near: readonly Card[]])[]): Set<string | undefined> {
+  const votes = listsByKey(
+    texts.map(([text, near]) => {
+      const { gapAbove, gapBelow } = gapsInColumn(text, near);
+      return [text.groupId, Math.sign(gapAbove - gapBelow) || 0];
+    }),
+  );
+  return new Set(
+    [...votes].flatMap(([groupId, each]) => (each.reduce((sum, vote) => sum + vote, 0) > 0 ? [groupId] : [])),
+  );
+}
+
+/** How far below a text the next picture of its column begins, and how far above it the last one ends. */
+function gapsInColumn(text: Card, pictures: readonly Card[]) {
   const inColumn = pictures.filter((picture) => {
     const common = Math.min(text.x + text.width, picture.x + picture.width) - Math.max(text.x, picture.x);
     return text.width <= 2 * picture.width && 2 * common >= Math.min(text.width, picture.width);
   });
   const gapTo = (picture: Card) => text.y - picture.y - picture.height;
+  // Not the one that was laid over the text and its picture since.
+  const wayTo = (picture: Card) => Math.abs(gapTo(picture)) + Math.abs(text.x - picture.x);
   const [above] = inColumn
     .filter((picture) => gapTo(picture) >= (mostBelow - 1) * Math.min(text.height, picture.height))
-    .sort((one, other) => gapTo(one) - gapTo(other));
-  if (!above || gapTo(above) < placementGap) return above;
-  const isCloser = (gap: number) => gap >= 0 && gap < gapTo(above);
-  const isHeading = inColumn.some((picture) => isCloser(picture.y - text.y - text.height));
-  const isBeside = pictures.some(
-    ({ x, y, width, height }) => isCloser(text.x - x - width) && text.y >= y && text.y + text.height <= y + height,
-  );
-  return isHeading || isBeside ? undefined : above;
+    .sort((one, other) => wayTo(one) - wayTo(other));
+  const gapsBelow = inColumn.map((picture) => picture.y - text.y - text.height).filter((gap) => gap >= 0);
+  return { above, gapAbove: above ? gapTo(above) : Infinity, gapBelow: Math.min(...gapsBelow) };
+}
+
+/** The picture of which a text is the caption. It may also be the heading of the lower one, or stand beside another. */
+function pictureAbove(text: Card, pictures: readonly Card[], areHeadings: boolean): Card | undefined {
+  const { above, gapAbove, gapBelow } = gapsInColumn(text, pictures);
+  if (!above || gapAbove < placementGap) return above;
+  const isBeside = pictures.some(({ x, y, width, height }) => {
+    const gap = text.x - x - width;
+    return gap >= 0 && gap < gapAbove && text.y >= y && text.y + text.height <= y + height;
+  });
+  return isBeside || (areHeadings && gapBelow < gapAbove) ? undefined : above;
 }

@@ -157,6 +157,37 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     { wool: [-19, 677], 'sea text': [1_078, 32], 'window text': [1_078, 544], 'window note': [1_078, 646] },
   ],
   [
+    'brings results into the rows of what stands beside them',
+    [
+      ['place', 0, 0, 220, 93],
+      ['meeting', 285, 0, 220, 112],
+      ['parting', 664, 0, 220, 93],
+      ['tone', 0, 196, 220, 151],
+      ['script', 285, 196, 504, 85],
+      ...[8, 211].flatMap((y): Card[] => [
+        [`result ${y}`, 947, y, 117, 155],
+        [`next ${y}`, 1_127, y, 117, 155],
+      ]),
+    ],
+    { 'result 8': [947, 0], 'next 8': [1_127, 0], 'result 211': [947, 196], 'next 211': [1_127, 196] },
+  ],
+  [
+    'keeps the gaps of a row far above others whose columns it does not share',
+    [
+      ...[60, 241, 422, 603].map((x): Card => [`variant ${x}`, x, 0, 117, 155]),
+      ...[0, 248, 496, 744].flatMap((x): Card[] => [
+        [`page ${x}`, x, 400],
+        [`next ${x}`, x, 540],
+      ]),
+    ],
+    {},
+  ],
+  [
+    'brings a card that stands in no line to the row beside it',
+    [...row(0, { a: 0, b: 174, c: 348 }), ...row(400, { d: 0, e: 174, f: 348 }), ['draft', 700, 62, 150, 150]],
+    { draft: [700, 0] },
+  ],
+  [
     'makes a row of two new pictures under a mosaic',
     [
       ['hero', 35, 90, 220, 330],
