@@ -9,7 +9,7 @@ export function usualGap(gaps: readonly number[], least = 0): number | undefined
   return Math.max(least, clear[(clear.length - 1) >> 1]!);
 }
 
-/** Those of cards that neither lie on one another nor come first, the least first. */
+/** The gaps between cards that neither lie on one another nor come first, the least first. */
 export const clearGaps = (gaps: readonly number[]) =>
   gaps.filter((gap) => gap >= 0 && gap < Infinity).sort((one, other) => one - other);
 
