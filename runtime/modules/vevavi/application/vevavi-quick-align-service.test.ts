@@ -263,6 +263,24 @@ it('makes a grid of a storyboard that was laid by hand, with each caption under 
   expect(align().movedNodeIds).toEqual([]);
 });
 
+it('makes the captions of a row level, also where one picture is a little lower than the others', () => {
+  const { addCard, addNodes, align, placeOf } = open();
+  const pictures = [
+    [0, 0, 117, 144],
+    [238, 18, 101, 139],
+    [491, -2, 110, 130],
+    [733, 20, 110, 150],
+  ] as const;
+  for (const [at, [x, y, height, top]] of pictures.entries()) {
+    addCard(`${at}`, x, y, { width: 155, height });
+    addNodes({ id: `caption ${at}`, kind: 'instruction', x: x + 9, y: top, data: { width: 200, height: 44 } });
+  }
+  align();
+  const topsOf = (kind: string) => new Set(pictures.map((_, at) => placeOf(`${kind}${at}`)[1]));
+  expect([topsOf('').size, topsOf('caption ').size]).toEqual([1, 1]);
+  expect(align().movedNodeIds).toEqual([]);
+});
+
 it('leaves a caption under its picture when another picture was laid over both', () => {
   const { addCard, addNodes, align, placeOf } = open();
   for (const [at, x] of [0, 251, 500].entries()) {

@@ -6,7 +6,7 @@ import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { type CardBlocks, cardsAsBlocks } from './cards-as-blocks.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, overlapOf } from './rectangles.js';
-import { areEven } from './usual-gap.js';
+import { areEven, clearGaps, mostShared } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import type { VevaviLayoutInput } from './vevavi-layout.js';
 import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
@@ -114,23 +114,37 @@ function evenWidths(pictures: readonly Card[], extents: ReadonlyMap<string, Rect
   return new Map(captioned.map(({ nodeId, alike }) => [nodeId, Math.max(...widest.get(alike)!)]));
 }
 
-/** Captions of one picture keep their distances towards one another. */
+/**
+ * Captions are level where the pictures of their row are nearly as high, unless most of them are at one distance from their own
+ * pictures already. Those of one picture keep their distances towards one another.
+ */
 function captionsInPlace(captionsOf: ReadonlyMap<Card, readonly Card[]>): Map<Card, Point> {
-  const gapBelow = (picture: Card) =>
-    Math.min(...captionsOf.get(picture)!.map(({ y }) => y)) - picture.y - picture.height;
   const pictures = [...captionsOf.keys()];
-  const gaps = listsByKey(pictures.map((picture) => [picture.groupId, gapBelow(picture)]));
-  return new Map(
-    pictures.flatMap((picture) => {
-      const down = middleGap(gaps.get(picture.groupId)!) - gapBelow(picture);
-      return captionsOf.get(picture)!.map((card) => [card, { x: picture.x, y: card.y + down }] as const);
-    }),
-  );
+  const topOf = (picture: Card) => Math.min(...captionsOf.get(picture)!.map(({ y }) => y)) - picture.y;
+  const places = [...listsByKey(pictures.map((picture) => [picture.groupId, picture])).values()].flatMap((group) => {
+    const gapsBelow = (heights: readonly number[]) => group.map((picture, at) => topOf(picture) - heights[at]!);
+    const [level, own] = [gapsBelow(rowHeights(group)), gapsBelow(group.map(({ height }) => height))];
+    const { times } = mostShared(own)!;
+    const gaps = 2 * times > group.length && times > mostShared(level)!.times ? own : level;
+    const clear = clearGaps(gaps);
+    const usual = clear[(clear.length - 1) >> 1] ?? captionGap;
+    return group.flatMap((picture, at) =>
+      captionsOf.get(picture)!.map((card) => [card, { x: picture.x, y: card.y + usual - gaps[at]! }] as const),
+    );
+  });
+  return new Map(places);
 }
 
-function middleGap(gaps: readonly number[]): number {
-  const clear = gaps.filter((gap) => gap >= 0).sort((one, other) => one - other);
-  return clear[(clear.length - 1) >> 1] ?? captionGap;
+/** The height of the highest picture in the row of each that is nearly as high. Those that are lower have one of their own. */
+function rowHeights(pictures: readonly Card[]): number[] {
+  const heights = new Map<Card, number>();
+  for (const highest of pictures.toSorted((one, other) => other.height - one.height)) {
+    if (heights.has(highest)) continue;
+    const isInRow = ({ y, height }: Card) =>
+      Math.abs(highest.y - y) <= 2 * placementGap && highest.height - height <= placementGap;
+    for (const picture of pictures) if (!heights.has(picture) && isInRow(picture)) heights.set(picture, highest.height);
+  }
+  return pictures.map((picture) => heights.get(picture)!);
 }
 
 const isText = ({ kind, data }: VevaviNode) => kind === 'instruction' && !data.draft;
