@@ -266,10 +266,10 @@ it('makes a grid of a storyboard that was laid by hand, with each caption under 
 it('makes the captions of a row level, also where one picture is a little lower than the others', () => {
   const { addCard, addNodes, align, placeOf } = open();
   const pictures = [
-    [0, 0, 117, 144],
+    [0, 0, 117, 146],
     [238, 18, 101, 139],
-    [491, -2, 110, 130],
-    [733, 20, 110, 150],
+    [491, -2, 110, 135],
+    [733, 20, 110, 152],
   ] as const;
   for (const [at, [x, y, height, top]] of pictures.entries()) {
     addCard(`${at}`, x, y, { width: 155, height });
