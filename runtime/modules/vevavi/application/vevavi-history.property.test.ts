@@ -140,6 +140,7 @@ function entriesOf({ revisions, vevaviId }: Canvas, direction: keyof Stacks): st
 function makeChange(canvas: Canvas, stacks: Stacks, change: () => unknown): void {
   const before = look(canvas);
   const [newest] = entriesOf(canvas, 'undo');
+  const redo = entriesOf(canvas, 'redo');
   try {
     change();
   } catch (error) {
@@ -150,6 +151,9 @@ function makeChange(canvas: Canvas, stacks: Stacks, change: () => unknown): void
     stacks.undo.push(before);
     stacks.redo = [];
   } else {
+    // What would change nothing any more can no longer be redone.
+    const left = new Set(entriesOf(canvas, 'redo'));
+    stacks.redo = stacks.redo.filter((_, index) => left.has(redo.at(-1 - index)!));
     takeOverTexts([...stacks.undo, ...stacks.redo], before, look(canvas));
   }
 }
@@ -229,6 +233,16 @@ it('undoes and redoes everything that was seen to change, and pages follow', asy
         ['resize', 17, 0],
         ['fill', 4, 0],
         ['undo', 0, 0],
+      ],
+    ],
+    [
+      [
+        ['addText', 0, 0],
+        ['describe', 10, 0],
+        ['addText', 0, 0],
+        ['undo', 10, 0],
+        ['fill', 1, 0],
+        ['redo', 0, 0],
       ],
     ],
   ];
