@@ -4,7 +4,7 @@ import type { ApprovalDecision } from '../../../shared/contracts/agent-execution
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Fold } from '../../app/ui/fold.js';
 import { Icon } from '../../app/ui/icon.js';
-import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
+import { useMeantClicks } from '../../app/ui/use-meant-clicks.js';
 import { CommandToAllow, useSeenWhole, wordsToAllow } from './command-to-allow.js';
 import { plainText } from './plain-text.js';
 
@@ -29,6 +29,7 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
   const words = wordsToAllow(input);
   const block = useRef<HTMLPreElement>(null);
   const { isSeen, readOn } = useSeenWhole(block, words);
+  const meantClicks = useMeantClicks();
   const answer = (decision: ApprovalDecision, className: string, text: string) => (
     <button
       type="button"
@@ -56,7 +57,7 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
           {t('agent.approval.seeWhole')}
         </button>
       )}
-      <div className="decision__answers" onClickCapture={ignoreSecondClick}>
+      <div className="decision__answers" {...meantClicks}>
         {answer('deny', 'btn', t('agent.approval.deny'))}
         {allowedDecisions.includes('allow_session') &&
           answer(

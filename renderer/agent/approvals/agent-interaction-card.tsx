@@ -13,7 +13,7 @@ import {
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Fold } from '../../app/ui/fold.js';
 import { Icon } from '../../app/ui/icon.js';
-import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
+import { useMeantClicks } from '../../app/ui/use-meant-clicks.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
 import { InteractionPromptBlock } from './interaction-prompt-block.js';
@@ -41,6 +41,7 @@ export interface AgentInteractionCardProps {
 export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNode {
   const { references = [], request, disabled, drawText, response, resolvedStatus, onConfirm, onDecline } = props;
   const { t } = useLocale();
+  const meantClicks = useMeantClicks();
   const [values, change] = useInteractionValues(props);
   const { steps } = completeGenerationInteractionRequest(request, values);
   const isGeneration = isGenerationPlan(request);
@@ -88,7 +89,7 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
         </p>
       )}
       {!disabled && (
-        <div className="decision__answers" onClickCapture={ignoreSecondClick}>
+        <div className="decision__answers" {...meantClicks}>
           {onDecline && (
             <button type="button" className="btn" onClick={onDecline}>
               {t('agent.approval.deny')}

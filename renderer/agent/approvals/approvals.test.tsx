@@ -111,7 +111,8 @@ test('a question shows its command in full, offers what is allowed, and hides no
   page.rerender(question(['deny', 'allow_once', 'allow_session']));
   expect(buttons()).toEqual(['Not now', 'Always allow here', 'Just this once']);
   const [, always] = page.container.querySelectorAll('button');
-  always?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }));
+  // Meant for what stood there before.
+  for (const detail of [1, 2]) always?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
   expect(onDecision).not.toHaveBeenCalled();
   await pageUser().press('Always allow here');
   page.rerender(question(undefined, true));

@@ -49,7 +49,7 @@ function selectCreatedNode({ replica, view }: Window, followUp: FollowUp): () =>
     if (isVoid || node || run?.status === 'failed' || run?.status === 'cancelled') stop();
     if (!node) return;
     view.selectNodes([node.id], 'agent');
-    view.update({ dismissedBarNodeId: undefined, promptCalledAt: 'card' });
+    view.update({ dismissedBarNodeId: undefined });
   };
   const ends = [replica.subscribe(look), view.subscribe(look)];
   const stop = () => {

@@ -10,6 +10,8 @@ interface Renaming {
   to: string;
   takenBackBy: Direction;
   createdAt: string;
+  /** Whether the user has written the name, and not a step of undo or redo. */
+  isWritten: boolean;
 }
 
 /** What undo and redo can take back, the newest last. The history of a canvas has only what lies on it. */
@@ -18,10 +20,11 @@ const renamings: Renaming[] = [];
 /** Answers whether the canvas has its new name. */
 export async function renameVevavi(
   { getState, invoke }: WorkspaceReplica,
-  { vevaviId, to, takenBackBy = 'undo' }: { vevaviId: string; to: string; takenBackBy?: Direction },
+  { vevaviId, to, takenBackBy }: { vevaviId: string; to: string; takenBackBy?: Direction },
 ): Promise<boolean> {
   const from = getState().snapshot?.canvases.find(({ id }) => id === vevaviId)?.title;
-  const renaming = from !== undefined && from !== to && { vevaviId, from, to, takenBackBy, createdAt: now() };
+  const step = { takenBackBy: takenBackBy ?? 'undo', isWritten: !takenBackBy, createdAt: now() } as const;
+  const renaming = from !== undefined && from !== to && { vevaviId, from, to, ...step };
   // The buttons of undo and redo are drawn with the new name, which comes before the answer.
   if (renaming) renamings.push(renaming);
   const isDone = Boolean(await invoke({ type: 'vevavi.rename', vevaviId, title: to }));
@@ -41,6 +44,10 @@ export function nextRenaming(snapshot: AppSnapshot | undefined, direction: Direc
   const last = renamings.findLast(isNext);
   return last && change && change.createdAt > last.createdAt ? undefined : last;
 }
+
+/** When the user has last written a name for the open canvas. */
+export const lastRenamedAt = (snapshot: AppSnapshot | undefined): string | undefined =>
+  renamings.findLast(({ vevaviId, isWritten }) => isWritten && vevaviId === snapshot?.activeVevavi?.id)?.createdAt;
 
 /** Answers whether there was one. */
 export async function takeBackRenaming(replica: WorkspaceReplica, direction: Direction): Promise<boolean> {

@@ -144,6 +144,8 @@ export function modelParameters(
 ): Record<string, string> {
   const recipe = recipeOf(node);
   const made = generationOptionNames.flatMap((name) => {
+    // Who changes one of several results means that one, and pays for as many as are ordered.
+    if (name === 'batch') return [];
     const value = recipeArgument(recipe, `--${name}`);
     return value === undefined ? [] : [[name, value]];
   });

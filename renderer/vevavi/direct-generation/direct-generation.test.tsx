@@ -66,7 +66,7 @@ test('a picture that is to come from a text begins with the words of that', () =
 });
 
 test('a card begins as it was made last, or as its draft asks for', () => {
-  const args = ['seedream', '--prompt', 'A boat', '--model', 'Seedream_50_Pro', '--image-size', '2K', '--batch', '99'];
+  const args = ['seedream', '--prompt', 'A boat', '--model', 'Seedream_50_Pro', '--image-size', '2K', '--batch', '4'];
   const made = card('made', { contentKind: 'image' }, { parameters: { args } });
   const model = initialModel(made, candidateModels(made, []));
   expect([model.id, initialPrompt(made)]).toEqual(['seedream-50-pro', 'A boat']);

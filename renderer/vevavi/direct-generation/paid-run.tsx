@@ -1,14 +1,5 @@
 import './direct-generation.css';
-import {
-  type MouseEvent,
-  type PointerEvent,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AgentRun, ApprovalDecision, OrderState } from '../../../shared/contracts/agent-execution.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { approvalPresentation } from '../../agent/approvals/approval-presentation.js';
@@ -22,7 +13,7 @@ import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon, type IconName, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
-import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
+import { useMeantClicks } from '../../app/ui/use-meant-clicks.js';
 import type { PaidBarInput, RunBarActions } from '../context/node-bar-inputs.js';
 import { isUnderWay, partlyMadeBy } from '../rules/direct-generation-runs.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
@@ -43,27 +34,6 @@ function useFocusLeftToCard(part: RefObject<HTMLElement | null>): void {
       if (element?.contains(document.activeElement)) afterFrames(2, () => claimFocus(selectedCard));
     };
   }, [part]);
-}
-
-const impatienceMs = 700;
-
-/**
- * What comes a moment after the order was sent may lie right under the pointer. Whoever clicks there once more, because
- * nothing seems to happen, has not read it yet: they must not pay, nor stop what they have just ordered.
- */
-function useMeantClicks() {
-  const [shownAt] = useState(() => performance.now());
-  const hasMoved = useRef(false);
-  return {
-    onPointerMove({ movementX, movementY }: PointerEvent) {
-      hasMoved.current ||= movementX !== 0 || movementY !== 0;
-    },
-    onClickCapture(event: MouseEvent) {
-      const isByPointer = event.detail > 0;
-      if (isByPointer && !hasMoved.current && performance.now() - shownAt < impatienceMs) event.stopPropagation();
-      else ignoreSecondClick(event);
-    },
-  };
 }
 
 /** The question before anything is paid for. */

@@ -89,6 +89,8 @@ export function NodeCapabilityTools({
   );
 }
 
+const viewToolsHeight = 56;
+
 function ToolMenu({
   tools,
   barred,
@@ -103,9 +105,10 @@ function ToolMenu({
   const [sides, setSides] = useState('');
   useLayoutEffect(() => {
     const { bottom, left } = menu.current!.getBoundingClientRect();
-    // There is no room for it under the bar low in the window, nor beside one at the left of the canvas.
-    const isLow = bottom > window.innerHeight;
-    const isCut = left < (menu.current!.closest('.react-flow')?.getBoundingClientRect().left ?? 0);
+    const stage = menu.current!.closest('.react-flow')?.getBoundingClientRect();
+    // There is no room for it low in the canvas, where the tools for the view lie, nor beside a bar at its left.
+    const isLow = bottom > (stage?.bottom ?? window.innerHeight) - viewToolsHeight;
+    const isCut = left < (stage?.left ?? 0);
     setSides(`${isLow ? 'menu--above' : ''} ${isCut ? 'menu--to-right' : ''}`);
   }, []);
   return (

@@ -8,7 +8,7 @@ export function selectedForMessage({
   selectedNodeIds: string[];
   selectionOrigin?: string;
 }): string[] {
-  return selectionOrigin === 'agent' || selectionOrigin === 'undo' ? nothing : selectedNodeIds;
+  return selectionOrigin ? nothing : selectedNodeIds;
 }
 
 /** What an action on one card applies to: the whole selection when the card belongs to it, else the card alone. */

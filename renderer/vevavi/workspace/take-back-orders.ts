@@ -1,5 +1,6 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { conversationRuns } from '../../agent/references/run-classification.js';
+import { lastRenamedAt } from '../../app/replica/vevavi-renamings.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isDirectGenerationRun, isUnderWay } from '../rules/direct-generation-runs.js';
@@ -21,11 +22,11 @@ export const askedOf = ({ snapshot }: Shown): AgentRun[] =>
 export const lastOrderOf = (shown: Shown): AgentRun | undefined =>
   [...openOrders(shown), ...askedOf(shown)].sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))[0];
 
-/** An order is work like any other: what was undone before it, nobody redoes. */
-export function hasOrderedSince(shown: Shown): boolean {
+/** An order or another name for the canvas is work like any other: what was undone before it, nobody redoes. */
+export function hasGoneOnSince(shown: Shown): boolean {
   const undone = shown.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'redo');
-  const order = lastOrderOf(shown);
-  return undone !== undefined && order !== undefined && order.createdAt > undone.createdAt;
+  const others = [lastOrderOf(shown)?.createdAt, lastRenamedAt(shown.snapshot)];
+  return undone !== undefined && others.some((createdAt) => createdAt !== undefined && createdAt > undone.createdAt);
 }
 
 /** The cards keep their words, and they or the conversation offer what was paid for before it could be stopped. */

@@ -36,7 +36,7 @@ import { nodeElement } from '../rules/node-element.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
 import { tellOfDeletedCanvas } from './deleted-canvas.js';
-import { askedOf, hasOrderedSince, lastOrderOf, openOrders, takeBackOrders } from './take-back-orders.js';
+import { askedOf, hasGoneOnSince, lastOrderOf, openOrders, takeBackOrders } from './take-back-orders.js';
 import { tellUnseenStep } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
@@ -48,7 +48,7 @@ export const redo = (context: VevaviContext): Promise<void> => step(context, 're
 async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
   const { geometry, invoke, ownMoves } = context;
   await geometry.settled();
-  if (direction === 'undo' ? tellOfDeletedCanvas(context) : hasOrderedSince(context)) return;
+  if (direction === 'undo' ? tellOfDeletedCanvas(context) : hasGoneOnSince(context)) return;
   if (await takeBackRenaming(context.replica, direction)) return;
   const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
   if (lastOrder) {

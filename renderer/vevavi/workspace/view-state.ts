@@ -40,8 +40,9 @@ export function nextViewState(state: VevaviViewState, change: Partial<VevaviView
   if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== openTool?.nodeId) next.openTool = undefined;
   if (selectedNodeIds !== state.selectedNodeIds) {
     if (!('selectionOrigin' in change)) next.selectionOrigin = undefined;
-    if (!('promptCalledAt' in change)) next.promptCalledAt = undefined;
   }
+  const isSameSelection = selectionKey(selectedNodeIds) === selectionKey(state.selectedNodeIds);
+  if (!isSameSelection && !('promptCalledAt' in change)) next.promptCalledAt = undefined;
   const names = Object.keys(next) as (keyof VevaviViewState)[];
   return names.every((name) => next[name] === state[name]) ? state : next;
 }
