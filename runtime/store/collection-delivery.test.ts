@@ -121,6 +121,22 @@ it('leaves a picture at the edge at which it has come, whatever undo and redo ta
   }
 });
 
+it('leaves what was generated its relations, also those that have come with it', async () => {
+  const { services, vevaviId, note, picture, canvas, deliver } = openStudio();
+  const { vevaviNodeCreations, vevaviRevisions } = services;
+  const [shot, film] = vevaviRevisions.asAgent(() => {
+    const sourceId = vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+    const sourceNodeIds = [sourceId];
+    return [sourceId, vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, sourceNodeIds })];
+  });
+  const order = { targetNodeId: film, sourceNodeIds: [shot, note], agentRunId: 'run', externalExecutionId: 'order' };
+  await deliver([picture('one')], order);
+  const sources = () => canvas().edges.flatMap(({ source, target }) => (target === film ? [source] : []));
+  expect(sources()).toEqual([shot, note]);
+  expect(vevaviRevisions.restoreLatest(vevaviId, 'undo')).toMatchObject({ keepsContent: true });
+  expect(sources()).toContain(note);
+});
+
 it('says of an undo that brings an earlier text back no more than that', () => {
   const { services, vevaviId, note, canvas } = openStudio();
   services.vevaviNodeContentMutations.fillText(vevaviId, { nodeId: note, text: 'Loud' });

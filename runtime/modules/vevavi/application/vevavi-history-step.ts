@@ -63,9 +63,14 @@ export function takeHistoryStep(
     const presentNode = present.nodes.get(node.id);
     nodes.set(node.id, presentNode ? restoredNode(presentNode, node, step.rewrittenTexts, options) : node);
   }
-  // Several pictures of one order stay together, also those that have got cards of their own.
-  const isFilled = step.nodes.some((node) => keepsContent(node, nodes, step));
-  const staying = new Set(step.addedNodeIds.filter((id) => isFilled || options.isPaidFor(nodes.get(id))));
+  // Several pictures of one order stay together, also those that have got cards of their own. So do the relations that have
+  // come with them.
+  const filledIds = step.nodes.filter((node) => keepsContent(node, nodes, step)).map(({ id }) => id);
+  const isPaidFor = (id: string) => options.isPaidFor(nodes.get(id));
+  const staying = new Set([
+    ...filledIds.filter(isPaidFor),
+    ...step.addedNodeIds.filter((id) => filledIds.length > 0 || isPaidFor(id)),
+  ]);
   for (const id of step.addedNodeIds) {
     const node = nodes.get(id);
     if (node && !node.trashedAt && !staying.has(id)) nodes.set(id, { ...node, trashedAt: options.timestamp });
