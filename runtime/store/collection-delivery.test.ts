@@ -121,6 +121,32 @@ it('leaves a picture at the edge at which it has come, whatever undo and redo ta
   }
 });
 
+it('leaves pictures in their row when undo goes on to the settings and the move of their draft', async () => {
+  const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
+  const { vevaviNodeContentMutations, vevaviNodeGeometryMutations, vevaviRevisions } = services;
+  const move = (nodeId: string, x: number, y: number) =>
+    vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId, x, y }] });
+  const place = (nodeId = draft) => canvas().nodes.find(({ id }) => id === nodeId)!.position;
+  move(note, 600, 900);
+  move(draft, 500, 300);
+  move(draft, 600, 300);
+  vevaviNodeContentMutations.updateDraftIntent(vevaviId, { nodeId: draft, prompt: 'A boat', requestedKind: 'image' });
+  const wide = ['one', 'two', 'three'].map((id) => ({ ...picture(id), width: 2_100, height: 900 }));
+  const order = { targetNodeId: draft, sourceNodeIds: [note], agentRunId: 'run', externalExecutionId: 'order' };
+  const { nodeIds } = await deliver(wide, order);
+  const row = nodeIds.map(place);
+  const [{ x, y }] = row as [{ x: number; y: number }];
+  // It has kept its distance from the note below it.
+  expect(y).toBeGreaterThan(300);
+  expect(vevaviRevisions.restoreLatest(vevaviId, 'undo')).toMatchObject({ keepsContent: true });
+  expect(nodeIds.map(place)).toEqual(row);
+  // The settings are seen no more, so this takes back the move.
+  vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(nodeIds.map(place)).toEqual([{ x: x - 100, y }, ...row.slice(1)]);
+  vevaviRevisions.restoreLatest(vevaviId, 'redo');
+  expect(nodeIds.map(place)).toEqual(row);
+});
+
 it('leaves what was generated its relations, also those that have come with it', async () => {
   const { services, vevaviId, note, picture, canvas, deliver } = openStudio();
   const { vevaviNodeCreations, vevaviRevisions } = services;

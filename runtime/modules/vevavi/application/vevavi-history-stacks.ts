@@ -5,6 +5,7 @@ import {
   addsOnly,
   changedParts,
   isEmptyDifference,
+  isFilledBy,
   neededParts,
   type VevaviHistoryDifference,
 } from '../domain/vevavi-history-difference.js';
@@ -93,6 +94,7 @@ export class VevaviHistoryStacks {
     const { result, difference } = history.watch(vevaviId, change);
     const isRecorded = !isEmptyDifference(difference);
     if (isRecorded) {
+      this.#followFilledCards(vevaviId, difference);
       if (comesByItself) {
         if (orderedAt !== undefined) this.#dropRedoBefore(vevaviId, orderedAt);
         this.#dropOutdatedRedo(vevaviId, reason === undefined ? undefined : difference);
@@ -115,6 +117,34 @@ export class VevaviHistoryStacks {
       }
     }
     return { result, isRecorded };
+  }
+
+  /**
+   * A draft may move a little when it gets its content, which undo leaves there. So what was done to the draft leads to places
+   * beside that one, and its settings to just that.
+   */
+  #followFilledCards(vevaviId: string, step: VevaviHistoryDifference): void {
+    const { history, stepEffects } = this.#deps;
+    const filled = step.nodes.filter((node) => isFilledBy(step, node));
+    if (filled.length === 0) return;
+    const present = history.readRows(vevaviId, { nodeIds: filled.map(({ id }) => id), edgeIds: [] });
+    const { next } = stepEffects.take(vevaviId, { id: '', step: { ...step, nodes: filled } }, present);
+    const offsets = new Map(
+      filled.flatMap(({ id, x, y }) => {
+        const left = next.nodes.get(id);
+        return left && (left.x !== x || left.y !== y) ? [[id, { x: left.x - x, y: left.y - y }] as const] : [];
+      }),
+    );
+    if (offsets.size === 0) return;
+    for (const entry of [...history.listFrom(vevaviId, 'undo'), ...history.listFrom(vevaviId, 'redo')]) {
+      const { id: entryId, step: other } = entry;
+      if (!isDifference(other) || !other.nodes.some(({ id }) => offsets.has(id))) continue;
+      const nodes = other.nodes.map((node) => {
+        const offset = node.currentRevisionId ? undefined : offsets.get(node.id);
+        return offset ? { ...node, x: node.x + offset.x, y: node.y + offset.y } : node;
+      });
+      history.replaceStep(entryId, { ...other, nodes });
+    }
   }
 
   /** What was ordered belongs below the steps that came after its order, as far as these leave it as it is. */

@@ -36,7 +36,7 @@ export class VevaviStepEffects {
   /** Cards that an abandoned step has filled are empty again. */
   take(
     vevaviId: string,
-    { id: entryId, step }: StoredVevaviHistoryEntry,
+    { id: entryId, step }: Pick<StoredVevaviHistoryEntry, 'id' | 'step'>,
     present: VevaviRows,
     isAbandoned = false,
   ): VevaviHistoryStep {
