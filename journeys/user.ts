@@ -27,8 +27,11 @@ export class User {
     return this.page.getByRole('button', { name: this.reads(key, values) }).first();
   }
 
-  press(key: MessageKey, values?: MessageValues): Promise<void> {
-    return this.button(key, values).click();
+  async press(key: MessageKey, values?: MessageValues): Promise<void> {
+    const button = this.button(key, values);
+    // Nothing that costs money takes a click from a pointer that lay there before.
+    await button.hover({ position: { x: 2, y: 2 } });
+    await button.click();
   }
 
   /** The project gets a folder of its name in the user's home, which the answer is. */
