@@ -201,8 +201,8 @@ test('fingers that double their distance on a touchpad double the zoom', async (
   await page.close();
 });
 
-test.each(['card', 'hand', 'tool', 'Split', 'Resize', 'message'])(
-  'the held space bar moves the view, also after a press on %s',
+test.each(['card', 'bar', 'hand', 'tool', 'Split', 'Resize', 'message'])(
+  'the held space bar moves the view, also from the bar of a card, and after a press on %s',
   async (pressed) => {
     const page = await openWhole('vevavi');
     const card = page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first();
@@ -214,7 +214,7 @@ test.each(['card', 'hand', 'tool', 'Split', 'Resize', 'message'])(
     const field = page.locator('.tool-bar__fields :is(input, select)').first();
     const message = page.locator('.composer__editor');
     if (pressed === 'message') await message.click();
-    const focused = { card, hand: card, tool: tools, message }[pressed] ?? field;
+    const focused = { card, bar: card, hand: card, tool: tools, message }[pressed] ?? field;
     if (focused === field) {
       await page.getByRole('menuitem', { name: pressed }).click();
       // It has the focus by itself.
@@ -222,7 +222,7 @@ test.each(['card', 'hand', 'tool', 'Split', 'Resize', 'message'])(
     }
     const place = await card.getAttribute('style');
     const before = await readView(page);
-    const { x, y, width, height } = (await card.boundingBox())!;
+    const { x, y, width, height } = (await (pressed === 'bar' ? tools : card).boundingBox())!;
     await page.mouse.move(x + width / 2, y + height / 2);
     await page.keyboard.down(' ');
     await page.locator('.react-flow__pane.draggable').waitFor();
