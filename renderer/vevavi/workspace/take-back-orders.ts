@@ -31,8 +31,9 @@ export function hasGoneOnSince(shown: Shown): boolean {
 
 /** The cards keep their words, and they or the conversation offer what was paid for before it could be stopped. */
 export async function takeBackOrders(context: VevaviContext, orders: readonly AgentRun[]): Promise<void> {
-  if (orders.length === 0) return;
-  // Until everything has ended that was at work, seconds may pass.
-  tellUnseenWork(context, context.t('directGeneration.stopped'));
+  // Until everything has ended that was at work, seconds may pass. What waits for a yes has ordered nothing yet.
+  if (orders.some(({ status }) => status !== 'waiting_approval')) {
+    tellUnseenWork(context, context.t('directGeneration.stopped'));
+  }
   await Promise.all(orders.map(({ id }) => context.agent.cancelRun(id)));
 }
