@@ -106,6 +106,17 @@ export class BrowserWork {
   }
 
   async #run(input: BrowserActionInput, rememberedId?: number): Promise<BrowserActionResult> {
+    const { current: before } = this.#pages;
+    try {
+      return await this.#runOn(input, rememberedId);
+    } catch (failure) {
+      // What was there before may end only now, and takes the next page along.
+      if (input.action !== 'open' || !before || !this.#pages.hasCrashed(before)) throw failure;
+      return this.#runOn(input, rememberedId);
+    }
+  }
+
+  async #runOn(input: BrowserActionInput, rememberedId?: number): Promise<BrowserActionResult> {
     const { action, maxChars = textLength[action] ?? 4_000 } = input;
     const timeout = clampedTimeout(input);
     const page = await this.#pages.ensurePage();

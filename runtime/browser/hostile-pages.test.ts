@@ -30,7 +30,7 @@ it.each([
   ['/alerts', /"text":"Welcome"|did not load in time|does not answer/],
   ['/noise', /"text":"Welcome"|did not load in time|does not answer/],
   // Where memory is short, it costs this page its own process.
-  ['/long-text', /"text":"Welcome|did not load in time|does not answer|Page crashed/],
+  ['/long-text', /"text":"Welcome|did not load in time|does not answer|[Pp]age:? crashed/],
   // Other tests may take the processor for as long: a page that holds up others does so each time.
 ])('reads %s, and holds up nobody else', { timeout: 60_000, retry: 2 }, async (path, expected) => {
   const { browser, site } = opened;

@@ -13,6 +13,8 @@ export class OpenPages {
   readonly #context: BrowserContext;
   /** A way to the scripts of each page. It must be open before one of them blocks the page. */
   readonly #scripts = new WeakMap<Page, Promise<CDPSession | undefined>>();
+  /** Nothing can be done with them any more, but they count as open until they are closed. */
+  readonly #crashed = new WeakSet<Page>();
   #current?: Page;
   #isPageExpected = false;
 
@@ -28,7 +30,12 @@ export class OpenPages {
   }
 
   get current(): Page | undefined {
-    return this.#current?.isClosed() ? this.#context.pages().findLast((page) => !page.isClosed()) : this.#current;
+    const isOpen = (page?: Page) => page !== undefined && !page.isClosed() && !this.#crashed.has(page);
+    return isOpen(this.#current) ? this.#current : this.#context.pages().findLast(isOpen);
+  }
+
+  hasCrashed(page: Page): boolean {
+    return this.#crashed.has(page);
   }
 
   /** The origin of the page that the agent sees, if it is one of the web. */
@@ -96,7 +103,10 @@ export class OpenPages {
       const answered = type === 'beforeunload' ? dialog.accept() : dialog.dismiss();
       answered.catch(() => {}); // it has gone with its page
     });
-    // Nothing can be done with such a page any more, but it counts as open.
-    page.on('crash', () => void page.close().catch(() => {}));
+    page.on('crash', () => {
+      this.#crashed.add(page);
+      this.recordError('page: crashed and was closed');
+      page.close().catch(() => {}); // it has gone by itself
+    });
   }
 }

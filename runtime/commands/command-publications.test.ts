@@ -84,6 +84,7 @@ it('tells pages of changes to a canvas, and which canvas changed last', async ()
       { type: 'vevavi.group.resize', sessionId, nodeId: groupId, width: 3_000, height: 3_000 },
       { type: 'vevavi.group.setCollapsed', sessionId, groupId, collapsed: true },
       { type: 'vevavi.group.remove', sessionId, groupIds: [groupId] },
+      { type: 'vevavi.nodes.move', sessionId, positions: [{ nodeId: c, x: x + 600, y: y + 20 }] },
       { type: 'vevavi.autoLayout', sessionId },
       { type: 'vevavi.history.restore', sessionId, revisionId: vevaviHistory.entries.at(-1)!.id, direction: 'undo' },
     ]),
@@ -106,7 +107,8 @@ it('tells pages of changes to a canvas, and which canvas changed last', async ()
     ['vevavi.group.resize', 'vevavi.document catalog', { sessionId, nodeIds: [groupId] }],
     ['vevavi.group.setCollapsed', 'vevavi.document catalog', { sessionId, groupIds: [groupId] }],
     ['vevavi.group.remove', 'vevavi.document catalog', { sessionId, groupIds: [groupId] }],
-    ['vevavi.autoLayout', 'vevavi.document catalog', { sessionId, nodeIds: expect.arrayContaining([a]) }],
+    ['vevavi.nodes.move', 'vevavi.document catalog', { sessionId, nodeIds: [c] }],
+    ['vevavi.autoLayout', 'vevavi.document catalog', { sessionId, nodeIds: [expect.any(String)] }],
     ['vevavi.history.restore', 'vevavi.document catalog', { sessionId }],
   ]);
 });

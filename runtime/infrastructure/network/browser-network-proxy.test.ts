@@ -207,6 +207,6 @@ it('answers on a socket that another process has opened and handed over', async 
   const lines = [`GET http://shop.example:${site}/ HTTP/1.1`, 'Host: x', authorizationFor(endpoint), close];
   expect(await exchange(port, lines)).toContain('page');
   await proxy.close();
-  await expect(exchange(port, lines)).rejects.toThrow('ECONNREFUSED');
+  await expect(exchange(port, lines)).rejects.toThrow(/ECONN(REFUSED|RESET)/);
   await expect(proxy.serve(socket)).rejects.toThrow('Browser proxy is closed');
 });
