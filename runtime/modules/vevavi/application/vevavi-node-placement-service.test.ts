@@ -495,7 +495,7 @@ it.each<[where: string, others: FixtureNode[], isInSight: boolean]>([
   expect(covered).toEqual([]);
 });
 
-it('leaves what follows from a card of the user near that in sight, although nothing is free', () => {
+it('leaves a card that follows from one of the user near that where nothing is free, and results beside all others', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   const photos = [0, 1, 2, 3, 4].flatMap((row) =>
     [0, 1, 2, 3, 4, 5].map((column) => ({ ...card(`${column} ${row}`, column * 340, row * 140) })),
@@ -509,9 +509,10 @@ it('leaves what follows from a card of the user near that in sight, although not
   const isNear = (place: Point) => Math.abs(place.x - x) < 700 && Math.abs(place.y - y) < 200;
   expect(placement.next(sessionId, ['2 2'], { ...size, isByUser: true })).toSatisfy(isNear);
   const origin = { sourceNodeIds: [], firstNodeId: '2 2', isOfCard: true };
-  expect(placement.nextForResults(sessionId, [size, size], origin)).toSatisfy((places: Point[]) =>
-    places.every(isNear),
-  );
+  expect(placement.nextForResults(sessionId, [size, size], origin)).toEqual([
+    { x, y },
+    { x, y: -168 },
+  ]);
 });
 
 it('lays what the user makes from a photo into free room in sight, or else beside that photo', () => {

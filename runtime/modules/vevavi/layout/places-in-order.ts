@@ -87,7 +87,9 @@ export function inGivenRows(rows: readonly (readonly Size[])[], start: Point, ga
 /** The next place in the line that these cards form, or the first one of the next line where the canvas ends. */
 export function behind(cards: Rectangle, axes: LayoutAxes): Point {
   const next = { x: 0, y: 0, width: 0, height: 0 };
-  return cardsInLines([[cards], [next]], cards, axes, gapsAlong(axes))[1]!;
+  // Whoever lays a card there has its size.
+  const { x, y } = cardsInLines([[cards], [next]], cards, axes, gapsAlong(axes))[1]!;
+  return { x, y };
 }
 
 function gapsAlong({ along }: LayoutAxes, { beside, below } = newCardGaps): LineGaps {

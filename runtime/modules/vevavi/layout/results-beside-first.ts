@@ -1,7 +1,6 @@
 import type { Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import type { CanvasCard, CanvasInSight } from './canvas-in-sight.js';
-import { placesAtHand } from './places-at-hand.js';
 import { inRows, resultsInRow, sidesOf } from './places-in-order.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, movedTo, overlapOf } from './rectangles.js';
@@ -42,9 +41,10 @@ export function resultsBesideFirst(
   if (room) return room;
   const [usual] = lines;
   const block = boundsOf(usual);
+  // Rather out of sight than upon others: nobody wants to clear away what was paid for.
   if (isBeside) {
-    const beside = canvas.leastCoveredBeside([first], block);
-    return beside ? movedTo(beside, usual) : placesAtHand(lines, { taken: canvas.taken(first.groupId), view });
+    const wish = { places: sidesOf([first], block), card: { ...block, isByUser: true }, near: [first] };
+    return movedTo(canvas.nearestRoom(wish), usual);
   }
   return usual.every(isFree) ? usual : movedTo(nearestFreePosition(block, block, taken, placementGap), usual);
 }
