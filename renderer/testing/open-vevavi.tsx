@@ -63,9 +63,11 @@ export async function openVevavi(content: {
   edges?: VevaviEdge[];
   trash?: VevaviNode[];
   session?: { runs: AgentRun[] };
+  activeAgentNodeIds?: string[];
 }) {
   giveLayout();
   const snapshot = sampleSnapshot(content);
+  snapshot.activeAgentNodeIds = content.activeAgentNodeIds;
   Object.assign(snapshot.activeVevavi!, {
     directory: 'Vevavies/Three places',
     trash: content.trash ?? [],

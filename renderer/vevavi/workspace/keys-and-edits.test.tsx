@@ -453,6 +453,24 @@ test('a card that is deleted while the agent has it made stops that', async () =
   }
 });
 
+test('a draft that is deleted while the agent fills it stops that, also before the step is told', async () => {
+  const draft = { title: 'Ferry', items: undefined, draft: { requestedKind: 'video' } } as const;
+  const page = await openVevavi({
+    nodes: [sampleNode({ id: 'a', kind: 'instruction', data: draft }), sampleNode({ id: 'b' })],
+    session: { runs: [run('running', 0, { kernel: 'pi' })] },
+    activeAgentNodeIds: ['a'],
+  });
+  const stops = () => page.desktop.commands.filter(({ type }) => type === 'agent.cancel').length;
+  for (const [id, expected] of [
+    ['b', 0],
+    ['a', 1],
+  ] as const) {
+    await page.click(id);
+    await page.key('Delete', {}, page.card(id));
+    expect(stops()).toBe(expected);
+  }
+});
+
 test('undo right after a message to the agent stops its work', async () => {
   const session = { runs: [run('running', 0, { kernel: 'pi' })] };
   const page = await openVevavi({ nodes: [sampleNode({ id: 'a' })], session });

@@ -282,14 +282,21 @@ async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<bo
 
 /** Answers how to stop what is made for the cards that are gone by then: it would bring them back. */
 function ordersOfCards(context: VevaviContext): () => void {
-  const { conversation: before } = context;
-  const orders = [...openOrders(context), ...askedOf(context)];
+  const { conversation: before, snapshot } = context;
+  const asked = askedOf(context);
+  const orders = [...openOrders(context), ...asked];
+  // Steps that are under way do not name their cards yet, but those are marked.
+  const isMadeByAgent = ({ id, data: { draft } }: VevaviNode) =>
+    draft !== undefined && draft.requestedKind !== 'text' && snapshot?.activeAgentNodeIds?.includes(id) === true;
+  const madeByAgent = new Set(before?.nodes.filter(isMadeByAgent).map(idOf));
   return () => {
     const { conversation: now } = context;
     if (!before || now?.vevaviId !== before.vevaviId) return;
     const left = new Set(now.nodes.map(({ id }) => id));
     const gone = new Set(before.nodes.flatMap(({ id }) => (left.has(id) ? [] : id)));
-    const isGone = (run: AgentRun) => cardsAtWork(run).some((nodeId) => nodeId && gone.has(nodeId));
+    const isGone = (run: AgentRun) =>
+      cardsAtWork(run).some((nodeId) => nodeId && gone.has(nodeId)) ||
+      (asked.includes(run) && [...madeByAgent].some((nodeId) => gone.has(nodeId)));
     void takeBackOrders(context, orders.filter(isGone));
   };
 }
