@@ -10,7 +10,8 @@ export function stageElement(): HTMLElement | undefined {
 /** Where the user writes what is to be made on the card, while its bar shows. */
 export function promptElement(nodeId: string): HTMLElement | undefined {
   const bar = `.node-bar[data-id~="${CSS.escape(nodeId)}"]`;
-  return document.querySelector<HTMLElement>(`${bar} .generation-bar [contenteditable]`) ?? undefined;
+  const fields = ':is([contenteditable], .tool-bar__text)';
+  return document.querySelector<HTMLElement>(`${bar} .generation-bar ${fields}`) ?? undefined;
 }
 
 /** The topmost card at the point; where something else lies above, the first one whose rectangle holds it. */

@@ -430,35 +430,18 @@ test('what was undone before an order is redone no more, unless the order is tak
   expect(page.sent('vevavi.redo')).toHaveLength(1);
 });
 
-test('a card that is deleted while the agent has it made stops that', async () => {
+test.each([
+  ['its step is told', {}],
+  ['only its card is marked', { activeAgentNodeIds: ['a'] }],
+])('a draft that is deleted while the agent fills it stops that, when %s', async (_, marked) => {
   const times = { createdAt: '2030-03-01T08:00:00.000Z', updatedAt: '2030-03-01T08:00:00.000Z' };
-  const step = {
-    id: 'step',
-    toolCallId: 'call',
-    toolName: 'ambrel.cli.execute',
-    status: 'running',
-    input: { targetNodeId: 'a' },
-    ...times,
-  };
-  const session = { runs: [run('running', 0, { kernel: 'pi', steps: [step as unknown as AgentToolCall] })] };
-  const page = await openVevavi({ nodes: [sampleNode({ id: 'a' }), sampleNode({ id: 'b' })], session });
-  const stops = () => page.desktop.commands.filter(({ type }) => type === 'agent.cancel').length;
-  for (const [id, expected] of [
-    ['b', 0],
-    ['a', 1],
-  ] as const) {
-    await page.click(id);
-    await page.key('Delete', {}, page.card(id));
-    expect(stops()).toBe(expected);
-  }
-});
-
-test('a draft that is deleted while the agent fills it stops that, also before the step is told', async () => {
+  const call = { id: 'step', toolCallId: 'call', toolName: 'ambrel.cli.execute', status: 'running', ...times };
+  const steps = 'activeAgentNodeIds' in marked ? [] : [{ ...call, input: { targetNodeId: 'a' } }];
   const draft = { title: 'Ferry', items: undefined, draft: { requestedKind: 'video' } } as const;
   const page = await openVevavi({
     nodes: [sampleNode({ id: 'a', kind: 'instruction', data: draft }), sampleNode({ id: 'b' })],
-    session: { runs: [run('running', 0, { kernel: 'pi' })] },
-    activeAgentNodeIds: ['a'],
+    session: { runs: [run('running', 0, { kernel: 'pi', steps: steps as unknown as AgentToolCall[] })] },
+    ...marked,
   });
   const stops = () => page.desktop.commands.filter(({ type }) => type === 'agent.cancel').length;
   for (const [id, expected] of [
@@ -490,15 +473,18 @@ test('the keys that send a prompt do so at its card, too', async () => {
   expect(page.selected()).toEqual(['a']);
 });
 
-test('a letter that is typed at a card with an open prompt goes there', async () => {
-  const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image', prompt: 'A boat' } } as const;
-  const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);
-  await page.click('a');
-  await page.settle();
-  await page.key('v', {}, page.card('a'));
-  expect(document.activeElement).toBe(page.container.querySelector('.generation-bar [contenteditable]'));
-  expect(page.user.button('Select nodes')).toBeTruthy();
-});
+test.each(['image', 'text'] as const)(
+  'a letter that is typed at a draft of kind %s goes to its open prompt',
+  async (requestedKind) => {
+    const draft = { title: 'Boat', items: undefined, draft: { requestedKind, prompt: 'A boat' } } as const;
+    const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);
+    await page.click('a');
+    await page.settle();
+    await page.key('v', {}, page.card('a'));
+    expect(document.activeElement?.matches('.generation-bar :is([contenteditable], textarea)')).toBe(true);
+    expect(page.user.button('Select nodes')).toBeTruthy();
+  },
+);
 
 test.each(['the card', 'the prompt'])(
   'Escape at %s closes the prompt first, and the card stays selected',

@@ -56,8 +56,11 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       if (prompt) {
         // It lies open in front of whoever types, so the letter goes there.
         prompt.focus({ preventScroll: true });
-        getSelection()?.selectAllChildren(prompt);
-        getSelection()?.collapseToEnd();
+        if (prompt instanceof HTMLTextAreaElement) prompt.selectionStart = prompt.value.length;
+        else {
+          getSelection()?.selectAllChildren(prompt);
+          getSelection()?.collapseToEnd();
+        }
         return;
       }
       if (isWritingKey(event) && event.timeStamp - typedAt < writingPauseMs) {
