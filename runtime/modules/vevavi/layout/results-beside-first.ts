@@ -9,8 +9,8 @@ import { groupEdges, openGroups } from './vevavi-group-frames.js';
 
 /**
  * Where further results go of a work that has its first one on a card: right behind that as one reads, where they are in sight,
- * or else as a block that covers nothing. Who has ordered them at that card and sees it sees them come there, if need be partly
- * out of sight or on top of others.
+ * or else as a block. They cover nothing. Who has ordered them at that card and sees it sees them come there, if need be partly,
+ * or not at all where the view is full.
  */
 export function resultsBesideFirst(
   canvas: CanvasInSight,
