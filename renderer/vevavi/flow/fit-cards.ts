@@ -1,5 +1,4 @@
-import { getViewportForBounds } from '@xyflow/react';
-import type { Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { VevaviSight, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -23,12 +22,6 @@ export const wholeZoom = { minZoom: 0.05, maxZoom: 0.96 };
 
 /** Brings the whole canvas into view. */
 export const fitVevavi = (flow: FlowControl, view: FitView) => fitCards(flow, allCards(flow), view);
-
-/** Where that leads in a stage of this size. */
-export function wholeView(flow: FlowControl, { width, height }: Size): VevaviViewport {
-  const bounds = flow.getNodesBounds(shownFor(flow, allCards(flow)));
-  return getViewportForBounds(bounds, width, height, wholeZoom.minZoom, wholeZoom.maxZoom, padding);
-}
 
 export const allCards = (flow: FlowControl) => flow.getNodes().map(({ id }) => id);
 

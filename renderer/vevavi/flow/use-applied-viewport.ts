@@ -1,10 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import type { FlowControl, VevaviFlowViewProps } from '../context/projected-node.js';
-import { isSomethingInView, showFirst, wholeView } from './fit-cards.js';
+import { isSomethingInView, showFirst } from './fit-cards.js';
 import { patientControl } from './patient-control.js';
 import { stageElement } from './stage-elements.js';
 
@@ -43,20 +42,6 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
     if (!control || !persistedViewport || isNearly(control.getViewport(), persistedViewport)) return;
     apply(control, persistedViewport, newest.current.viewportTransitionMs);
   }, [persistedViewport, apply, newest]);
-
-  // Whoever sees the whole canvas still does so when the window or a panel beside it has another size.
-  useEffect(() => {
-    let size: Size = { width: 0, height: 0 };
-    const observer = new ResizeObserver(([entry]) => {
-      const [flow, before] = [shown.current, size];
-      size = entry?.contentRect ?? size;
-      const wasWhole = flow && size.width > 0 && isNearly(flow.getViewport(), wholeView(flow, before));
-      if (wasWhole) void flow.setViewport(wholeView(flow, size));
-    });
-    const stage = stageElement();
-    if (stage) observer.observe(stage);
-    return () => observer.disconnect();
-  }, []);
 
   useEffect(
     () => () => {

@@ -16,7 +16,7 @@ export const nodeDragThreshold = 0.01;
 export function useDragStarts(): void {
   useEffect(() => {
     let pressedGround: PointerEvent | undefined;
-    let pressed: (Point & { target: Element }) | undefined;
+    let pressed: (Point & { target: Element; focused: Element | null }) | undefined;
     const listeners = {
       pointerdown(event: PointerEvent) {
         pressedGround = event.button === 0 && (isGround(event) || markedCardAround(event)) ? event : undefined;
@@ -34,14 +34,15 @@ export function useDragStarts(): void {
         const isForOthers = button === 0 && (isForBand(event) || markedCardAround(event) !== undefined);
         // The graph view would move the group.
         if (isForOthers) event.stopPropagation();
-        pressed = button === 0 && !isForOthers && isHoldOfCards(target) ? { target, x, y } : undefined;
+        const { activeElement: focused } = document;
+        pressed = button === 0 && !isForOthers && isHoldOfCards(target) ? { target, x, y, focused } : undefined;
         // Whoever moves the view still moves the selected card by key: it keeps the focus.
         const movesView = button === 1 ? target.closest('.vevavi-flow') : target.matches('.is-held .draggable');
         if (movesView) event.preventDefault();
       },
       mousemove(event: MouseEvent) {
         if (!pressed) return;
-        const { target, x, y } = pressed;
+        const { target, x, y, focused } = pressed;
         const [right, down] = [event.clientX - x, event.clientY - y];
         if (event.buttons && Math.hypot(right, down) <= clickDistance) {
           event.stopImmediatePropagation();
@@ -49,6 +50,7 @@ export function useDragStarts(): void {
         }
         pressed = undefined;
         if (!event.buttons) return;
+        if (!target.matches('.selects-on-drag *')) leaveFocusAt(focused);
         const { buttons, shiftKey, ctrlKey, metaKey, altKey } = event;
         const keys = { shiftKey, ctrlKey, metaKey, altKey };
         const beside = { clientX: x + 2 * nodeDragThreshold, clientY: y };
@@ -97,6 +99,15 @@ function dragFromGround(press: PointerEvent): void {
   card?.focus({ preventScroll: true });
   const held = card ?? (press.target as Element).closest('.react-flow__pane');
   for (const type of ['pointerdown', 'mousedown']) held?.dispatchEvent(new PointerEvent(type, press));
+}
+
+/**
+ * The hand that moves the view by a card has given that the focus. The next press of the space bar would select it, and the
+ * arrow keys would no longer move the card that is selected.
+ */
+function leaveFocusAt(focused: Element | null): void {
+  (document.activeElement as HTMLElement | null)?.blur();
+  if (focused?.matches('.react-flow__node')) (focused as HTMLElement).focus({ preventScroll: true });
 }
 
 /** Corners and connections of a card count from the press anyway. */

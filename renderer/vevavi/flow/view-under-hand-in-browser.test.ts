@@ -1,0 +1,79 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PreviewBrowser } from '../../testing/preview-browser.js';
+
+const browser = new PreviewBrowser();
+beforeAll(() => browser.start(), 60_000);
+afterAll(() => browser.close());
+
+async function openCanvas() {
+  const page = await browser.openCanvas('vevavi', { width: 1440, height: 900 });
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.waitForSelector('.vevavi-flow:not([data-unplaced]) .react-flow__node');
+  return page;
+}
+
+test('a window of another size shows more or less of the canvas, and leaves all cards where they are', async () => {
+  const page = await openCanvas();
+  const view = () => page.locator('.react-flow__viewport').evaluate((element) => getComputedStyle(element).transform);
+  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
+  await page.waitForTimeout(100);
+  const whole = await view();
+  for (const size of [
+    { width: 1120, height: 600 },
+    { width: 1920, height: 1080 },
+  ]) {
+    await page.setViewportSize(size);
+    await page.waitForTimeout(100);
+    expect(await view()).toBe(whole);
+  }
+  await page.close();
+});
+
+test('the space bar selects no card by which the hand has moved the view before', async () => {
+  const page = await openCanvas();
+  const card = page.locator('.react-flow__node', { hasText: 'Night, two cups' });
+  const { x, y } = (await card.boundingBox())!;
+  const dragCard = async (from: number, to: number) => {
+    await page.mouse.move(x + from, y + from);
+    await page.mouse.down();
+    await page.mouse.move(x + to, y + to, { steps: 5 });
+    await page.mouse.up();
+  };
+  await page.keyboard.press('v');
+  await dragCard(20, 40);
+  await page.keyboard.press('v');
+  await page.keyboard.down('Space');
+  await dragCard(40, 60);
+  await page.keyboard.up('Space');
+  expect(await page.locator('.react-flow__node.selected').count()).toBe(0);
+  const moved = (await card.boundingBox())!;
+  expect([Math.round(moved.x - x), Math.round(moved.y - y)]).toEqual([40, 40]);
+  await page.close();
+});
+
+/** Which pixels beside a straight relation hit it, where nothing else of the canvas lies as far to the right and below. */
+const reach = (page: Page) =>
+  page.evaluate(() => {
+    const edge = document.querySelector('.react-flow__edge')!;
+    const paths = edge.querySelectorAll('path');
+    const { right, bottom } = document.querySelector('.vevavi-flow')!.getBoundingClientRect();
+    const point = new DOMPoint(right - 40, bottom - 60);
+    const { x, y } = point.matrixTransform(paths[0]!.getScreenCTM()!.inverse());
+    for (const path of paths) path.setAttribute('d', `M${x},${y - 60} L${x},${y + 60}`);
+    const distances = Array.from({ length: 41 }, (_, at) => at - 20);
+    const hits = distances.filter((distance) => edge.contains(document.elementFromPoint(point.x + distance, point.y)));
+    return [hits[0], hits.at(-1)];
+  });
+
+test('a relation is hit as well on its one side as on the other, also from afar', async () => {
+  const page = await openCanvas();
+  for (const steps of [0, 4]) {
+    for (let step = 0; step < steps; step += 1) await page.getByRole('button', { name: 'Zoom out' }).click();
+    await page.waitForTimeout(400);
+    const [left = 0, right = 0] = await reach(page);
+    expect(Math.min(-left, right)).toBeGreaterThanOrEqual(6);
+    expect(Math.abs(left + right)).toBeLessThanOrEqual(1);
+  }
+  await page.close();
+});
