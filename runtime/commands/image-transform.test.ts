@@ -313,8 +313,10 @@ it('names the new picture after the card that is changed, not after the first im
   const { nodeIds } = services.vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets });
   const targetNodeId = await draft('crop', nodeIds[0]);
   await transform({ targetNodeId, rotate: 90 });
-  const { items } = canvas().nodes.find(({ id }) => id === targetNodeId)!.data;
-  expect(items).toMatchObject([{ name: 'poster final 翻转.png' }]);
+  const mirroredNodeId = await draft('orient', nodeIds[0]);
+  await transform({ targetNodeId: mirroredNodeId, flipHorizontal: true });
+  const nameOf = (nodeId: string) => canvas().nodes.find(({ id }) => id === nodeId)!.data.items![0]!.name;
+  expect([targetNodeId, mirroredNodeId].map(nameOf)).toEqual(['poster final 旋转.png', 'poster final 翻转.png']);
 });
 
 it('says at the card that the picture is damaged', async () => {

@@ -119,7 +119,8 @@ export function findNameEnd(
   }
   if (crop) return ` ${workspaceCopy('asset.croppedNameEnd')}`;
   if (width ?? height) return ` ${workspaceCopy('asset.resizedNameEnd')}`;
-  return rotate || flipHorizontal || flipVertical ? ` ${workspaceCopy('asset.turnedNameEnd')}` : undefined;
+  if (rotate) return ` ${workspaceCopy('asset.turnedNameEnd')}`;
+  return flipHorizontal || flipVertical ? ` ${workspaceCopy('asset.flippedNameEnd')}` : undefined;
 }
 
 /** The piece of a split picture that it is, if it is one. */

@@ -22,6 +22,7 @@ export const workspaceCopyEnUs = Object.freeze({
   'asset.croppedNameEnd': 'cropped',
   'asset.resizedNameEnd': 'resized',
   'asset.turnedNameEnd': 'turned',
+  'asset.flippedNameEnd': 'flipped',
   'asset.pieceNameEnd': '{{number}} of {{count}}',
   'asset.verifiedAssetTitle': 'Verified asset',
   'asset.personalLibraryName': 'Local personal asset library',
@@ -85,6 +86,7 @@ export const workspaceCopyEnUs = Object.freeze({
 
   'asset.source.localImport': 'Local import',
   'asset.source.agentGenerated': 'Agent generated',
+  'asset.source.imageTools': 'Edited on this computer',
 
   'asset.badge.indexed': 'Indexed',
   'asset.badge.historical': 'Historical version',

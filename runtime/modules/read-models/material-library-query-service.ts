@@ -69,17 +69,17 @@ export class MaterialLibraryQueryService {
         ...(asset.shape === 'file' &&
           !isReadable(assetFabric, sessionId, asset.versionId) && { integrityStatus: 'offline' as const }),
         deletable: manageableIds.has(asset.scopeId),
-        sourceLabel: copy(this.#isOfUser(asset) ? 'asset.source.localImport' : 'asset.source.agentGenerated'),
+        sourceLabel: copy(this.#sourceOf(asset)),
         usedByVevavies: usage.find(project.id, asset.versionId),
       })),
     };
   }
 
-  #isOfUser({ metadata: { provider, sourceItemId } = {} }: AssetSummary): boolean {
-    if (filesOfUser.has(provider)) return true;
-    return (
-      typeof sourceItemId === 'string' && filesOfUser.has(this.#deps.repository.findOriginalProvider(sourceItemId))
-    );
+  #sourceOf({ metadata: { provider, sourceItemId } = {} }: AssetSummary) {
+    const original = typeof sourceItemId === 'string' && this.#deps.repository.findOriginalProvider(sourceItemId);
+    const providers = [provider, original];
+    if (providers.some((each) => filesOfUser.has(each))) return 'asset.source.localImport';
+    return providers.includes(imageTools) ? 'asset.source.imageTools' : 'asset.source.agentGenerated';
   }
 
   #readableScopes(sessionId: string, projectName: string): MaterialLibraryScope[] {
@@ -102,6 +102,9 @@ export class MaterialLibraryQueryService {
 const defaultLimit = 40;
 /** Brought in by the user: through the application, or by way of the folder of a canvas. */
 const filesOfUser: ReadonlySet<unknown> = new Set(['local.import', 'workspace.external']);
+
+/** Cuts, turns and resizes pictures on this machine. */
+const imageTools = 'builtin.image.transform.sharp';
 
 /** What was asked for, with what stands for the rest. */
 function shownOptions(options: MaterialLibraryOptions) {

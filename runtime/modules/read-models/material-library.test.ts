@@ -38,8 +38,8 @@ function addCard(vevaviId: string, versionIds: string[], row: { trashed_at?: str
   insertRow(assets.database, 'vevavi_nodes', { id, data_json: JSON.stringify({ items }), ...place });
 }
 
-it('says of the files of the user that they are theirs, whichever way they came', () => {
-  for (const provider of ['local.import', 'workspace.external', 'pi.project-file']) {
+it('says where files have come from: those of the user are theirs, whichever way they came', () => {
+  for (const provider of ['local.import', 'workspace.external', 'pi.project-file', 'builtin.image.transform.sharp']) {
     assets.ingest('cats/1', provider, { metadata: { provider } });
   }
   const sources = library.list('cats/1').items.map(({ name, sourceLabel }) => [name, sourceLabel]);
@@ -47,6 +47,7 @@ it('says of the files of the user that they are theirs, whichever way they came'
     'local.import': 'Local import',
     'workspace.external': 'Local import',
     'pi.project-file': 'Agent generated',
+    'builtin.image.transform.sharp': 'Edited on this computer',
   });
 });
 
