@@ -53,7 +53,9 @@ describe('the frame of a group', () => {
     const frameBeside = (beside: VevaviDocumentNode[]) =>
       fitVevaviGroup(group('g', 0, 0), narrow, { beside, measuredSizes, preserveFrame: false });
     expect(frameBeside([])).toMatchObject({ x: 25, y: 46, data: { width: 300, height: 352 } });
-    expect(frameBeside([price])).toMatchObject({ x: 25, y: 58, data: { width: 300, height: 340 } });
+    expect(frameBeside([price])).toMatchObject({ x: 25, y: 56, data: { width: 300, height: 342 } });
+    const reachingDown = group('beside', -190, 80, { width: 300, height: 400 });
+    expect(frameBeside([reachingDown])).toMatchObject({ y: 46 });
     expect(frameBeside([higher])).toMatchObject({ y: 54, data: { height: 344 } });
     expect(frameBeside([photo])).toMatchObject({ x: -12, y: 46, data: { width: 300 } });
   });

@@ -21,8 +21,10 @@ const groupPadding = 38;
 /** The least of that, where another card lies close by. */
 const leastPadding = 12;
 const groupHeaderHeight = 54;
-/** The least for the name of the group and the titles of its cards. */
+/** Where members can begin below the name of their group, if they have no titles. */
 const leastHeaderHeight = 42;
+/** The least for the name of a new group and the titles of its cards. */
+const leastTitledHeaderHeight = 44;
 const titleHeight = 20;
 /** What a new frame keeps from others above it, as long as it has more than the least header. */
 const gapAboveHeader = 4;
@@ -96,9 +98,10 @@ const coveredBy = (frame: Rectangle, others: readonly Rectangle[]) =>
 /** How much of the room above its cards the name of a new group takes. */
 function headerHeightBelow(others: readonly Rectangle[], cards: Rectangle): number {
   const header = { ...cards, y: cards.y - groupHeaderHeight, height: groupHeaderHeight };
-  const above = others.filter((other) => overlapOf(other, header) > 0);
+  // What reaches farther down lies beside the cards, and a lower head would not leave it free.
+  const above = others.filter((other) => overlapOf(other, header) > 0 && other.y + other.height <= cards.y);
   const free = above.map(({ y, height }) => cards.y - (y + height) - gapAboveHeader);
-  return Math.max(leastHeaderHeight, Math.min(groupHeaderHeight, ...free));
+  return Math.max(leastTitledHeaderHeight, Math.min(groupHeaderHeight, ...free));
 }
 
 function withLeastSize(frame: Rectangle): Rectangle {
