@@ -41,14 +41,38 @@ export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards)
   const joining = level
     .filter((pair) => pair.filter((card) => inLine.has(card)).length === 1)
     .filter(isNearly(first, amongSelected));
-  const placed = inLines(cards, { axes: first, level: [...nearly, ...joining], pass: 'first' }, closeness);
+  const astray = level.filter(isAstray(level, first));
+  const placed = inLines(cards, { axes: first, level: [...nearly, ...joining, ...astray], pass: 'first' }, closeness);
   const shared = sharedPlaces(placed, { first, second }, closeness.agreeWithin);
+  const beneathPlaced = neighboursOf(placed, second);
   return inLines(
     placed,
-    { axes: second, level: shared.filter(isNearly(second, closeness)), pass: 'second' },
+    {
+      axes: second,
+      level: [...shared.filter(isNearly(second, closeness)), ...beneathPlaced.filter(isAstray(beneathPlaced, second))],
+      pass: 'second',
+    },
     closeness,
   );
 }
+
+/** Whether a pair belongs to two lines of which most cards stand exactly level, so that it comes from farther. */
+function isAstray(pairs: readonly CardPair[], axes: LayoutAxes) {
+  const isExact = (pair: CardPair) => areEven(pair[0][axes.along], pair[1][axes.along]);
+  const lines = listsByKey(pairs.map((pair) => [linesOf(pair, axes), pair]));
+  return (pair: CardPair) => {
+    const others = lines.get(linesOf(pair, axes))!;
+    const exact = others.filter(isExact);
+    return (
+      exact.length > 1 &&
+      2 * exact.length >= others.length &&
+      !pair.some(({ isGroup }) => isGroup) &&
+      2 * Math.abs(differenceOf(pair, axes)) <= Math.max(...pair.map((card) => card[axes.length]))
+    );
+  };
+}
+
+const linesOf = (pair: CardPair, { across }: LayoutAxes) => pair.map((card) => card[across]).join();
 
 /** The cards of each two neighbouring lines that are to stand at the same place in both. */
 function sharedPlaces(
@@ -184,9 +208,11 @@ function inLines(
     .slice(1)
     .map((card, at): CardPair => [inTurn[at]!, card])
     .filter(([one, other]) => areEven(one[along], other[along]));
-  const lines = joinedLines(inTurn, [...exact, ...level], { axes, before });
+  const held = evenlyPlaced(cards, level, axes);
+  const firm = pass === 'second' ? held : new Set<LinedCard>();
+  const lines = joinedLines(inTurn, [...exact, ...level], { axes, before, held: firm });
 
-  const starts = lines.map((line) => mostShared(line.map((card) => card[along]))!.value);
+  const starts = startsOf(lines, { axes, before, held });
   const straight = new Map(lines.flatMap((line, at) => line.map((card) => [card, starts[at]!] as const)));
   const endBefore = (line: readonly LinedCard[], places: ReadonlyMap<LinedCard, number>) =>
     Math.max(
@@ -225,6 +251,71 @@ function inLines(
     return inLines([...back.values()], { axes, level: pairs, pass }, closeness, false);
   }
   return cards.map((card) => ({ ...card, [along]: placed.get(card)! }));
+}
+
+/**
+ * Where lines begin: where a card stands at even distances, or else where most stand. Of several such places, it is the one
+ * that makes the gaps on both sides most alike.
+ */
+function startsOf(
+  lines: readonly (readonly LinedCard[])[],
+  {
+    axes: { along, length },
+    before,
+    held,
+  }: { axes: LayoutAxes; before: ReadonlyMap<LinedCard, readonly LinedCard[]>; held: ReadonlySet<LinedCard> },
+): number[] {
+  const behind = listsByKey([...before].flatMap(([card, inWay]) => inWay.map((other) => [other, card] as const)));
+  const places = new Map<LinedCard, number>();
+  const offers = lines.map((line) => {
+    const offered = mostShared([...line, ...line.filter((card) => held.has(card))].map((card) => card[along]));
+    for (const card of line) places.set(card, offered[0]!);
+    return offered;
+  });
+  return lines.map((line, at) => {
+    const ends = line.flatMap((card) => before.get(card)!.map((other) => places.get(other)! + other[length]));
+    const nexts = line.flatMap((card) => (behind.get(card) ?? []).map((other) => places.get(other)! - card[length]));
+    const unevenness = (place: number) =>
+      ends.length > 0 && nexts.length > 0 ? Math.abs(place - Math.max(...ends) - (Math.min(...nexts) - place)) : 0;
+    const [start] = offers[at]!.toSorted((one, other) => unevenness(one) - unevenness(other));
+    for (const card of line) places.set(card, start!);
+    return start!;
+  });
+}
+
+/**
+ * Cards that stand at even distances in their row or column. One that shares the places of all its cards with another one
+ * holds none of them.
+ */
+function evenlyPlaced(cards: readonly LinedCard[], level: readonly CardPair[], axes: LayoutAxes): Set<LinedCard> {
+  const { along, across, length } = axes;
+  const next = new Map(
+    neighboursOf(cards, crossOf(axes)).filter(([one, other]) => areEven(one[across], other[across])),
+  );
+  const gapBehind = (card: LinedCard) => {
+    const other = next.get(card);
+    return other ? other[along] - card[along] - card[length] : -1;
+  };
+  const runs: LinedCard[][] = [];
+  const inRun = new Set<LinedCard>();
+  for (const first of cards.toSorted((one, other) => one[along] - other[along])) {
+    const gap = gapBehind(first);
+    if (inRun.has(first) || gap < 0) continue;
+    const run = [first];
+    for (
+      let last = first;
+      next.has(last) && Math.abs(gapBehind(last) - gap) <= placementGap / 4;
+      last = next.get(last)!
+    )
+      run.push(next.get(last)!);
+    if (run.length < 3) continue;
+    runs.push(run);
+    for (const card of run.slice(0, -1)) inRun.add(card);
+  }
+  const ofTwoLines = [...listsByKey(level.map((pair) => [pair.map((card) => card[across]).join(), pair])).values()];
+  const isShared = (run: readonly LinedCard[]) =>
+    ofTwoLines.some((pairs) => run.every((card) => pairs.some((pair) => pair.includes(card))));
+  return new Set(runs.filter((run) => !isShared(run)).flat());
 }
 
 /** Rows that share no columns have usual gaps of their own, by their places, if there are enough to tell. */

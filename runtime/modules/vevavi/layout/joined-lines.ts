@@ -1,5 +1,6 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { byNearness, type Pair } from './level-neighbours.js';
+import { areEven } from './usual-gap.js';
 import type { LayoutAxes } from './vevavi-layout-coordinates.js';
 
 /** How far a card of a line may stand behind another one of it. */
@@ -12,7 +13,7 @@ const mostUneven = 104;
 export function joinedLines<Card extends Rectangle>(
   cards: readonly Card[],
   pairs: readonly Pair<Card>[],
-  { axes, before }: { axes: LayoutAxes; before: ReadonlyMap<Card, readonly Card[]> },
+  { axes, before, held }: { axes: LayoutAxes; before: ReadonlyMap<Card, readonly Card[]>; held: ReadonlySet<Card> },
 ): Card[][] {
   const lineOf = new Map(cards.map((card) => [card, [card]]));
   const linesBefore = (line: readonly Card[], start = -Infinity) =>
@@ -31,9 +32,18 @@ export function joinedLines<Card extends Rectangle>(
     }
     return false;
   };
+  /** Whether a line may go to the place of another one that holds it: only single cards do, where they have room. */
+  const goesTo = ([card, ...others]: readonly Card[], place: number) =>
+    others.length === 0 && before.get(card!)!.every((inWay) => inWay[axes.along] + inWay[axes.length] <= place);
+  const areHeldApart = (line: readonly Card[], next: readonly Card[]) => {
+    const [ofLine, ofNext] = [line, next].map((cards) => cards.find((card) => held.has(card))?.[axes.along]);
+    if (ofLine !== undefined && ofNext !== undefined) return !areEven(ofLine, ofNext);
+    if (ofLine !== undefined) return !areEven(ofLine, next[0]![axes.along]) && !goesTo(next, ofLine);
+    return ofNext !== undefined && !areEven(ofNext, line[0]![axes.along]) && !goesTo(line, ofNext);
+  };
   for (const [one, other] of byNearness(pairs, axes)) {
     const [line, next] = [lineOf.get(one)!, lineOf.get(other)!];
-    if (line === next || isBehind(line, next) || isBehind(next, line)) continue;
+    if (line === next || areHeldApart(line, next) || isBehind(line, next) || isBehind(next, line)) continue;
     line.push(...next);
     for (const card of next) lineOf.set(card, line);
   }

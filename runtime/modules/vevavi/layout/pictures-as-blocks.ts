@@ -6,7 +6,7 @@ import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { type CardBlocks, cardsAsBlocks } from './cards-as-blocks.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, overlapOf } from './rectangles.js';
-import { areEven, clearGaps, mostShared } from './usual-gap.js';
+import { areEven, clearGaps } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import type { VevaviLayoutInput } from './vevavi-layout.js';
 import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
@@ -115,36 +115,55 @@ function evenWidths(pictures: readonly Card[], extents: ReadonlyMap<string, Rect
 }
 
 /**
- * Captions are level where the pictures of their row are nearly as high, unless most of them are at one distance from their own
- * pictures already. Those of one picture keep their distances towards one another.
+ * Captions that stand in line stay so, below the highest picture of their row. Others follow their pictures, where these are not
+ * nearly as high. Those of one picture keep their distances towards one another.
  */
 function captionsInPlace(captionsOf: ReadonlyMap<Card, readonly Card[]>): Map<Card, Point> {
-  const pictures = [...captionsOf.keys()];
-  const topOf = (picture: Card) => Math.min(...captionsOf.get(picture)!.map(({ y }) => y)) - picture.y;
-  const places = [...listsByKey(pictures.map((picture) => [picture.groupId, picture])).values()].flatMap((group) => {
-    const gapsBelow = (heights: readonly number[]) => group.map((picture, at) => topOf(picture) - heights[at]!);
-    const [level, own] = [gapsBelow(rowHeights(group)), gapsBelow(group.map(({ height }) => height))];
-    const { times } = mostShared(own)!;
-    const gaps = 2 * times > group.length && times > mostShared(level)!.times ? own : level;
-    const clear = clearGaps(gaps);
+  const topOf = (picture: Card) => Math.min(...captionsOf.get(picture)!.map(({ y }) => y));
+  const inLine = (row: readonly Card[]) => {
+    const unlevel = spreadOf(row.map(topOf));
+    const uneven = spreadOf(row.map((picture) => topOf(picture) - bottomOf(picture)));
+    if (unlevel <= Math.max(placementGap, uneven)) return [row];
+    return rowsOf(row, areEven(uneven, 0) ? 0 : placementGap);
+  };
+  const groups = listsByKey([...captionsOf.keys()].map((picture) => [picture.groupId, picture]));
+  const places = [...groups.values()].flatMap((group) => {
+    const rows = rowsOf(group, 2.5 * placementGap).flatMap(inLine);
+    const gapsBelow = rows.flatMap((row) => {
+      const height = heightOf(row);
+      return row.map((picture) => topOf(picture) - picture.y - height);
+    });
+    const clear = clearGaps(gapsBelow);
     const usual = clear[(clear.length - 1) >> 1] ?? captionGap;
-    return group.flatMap((picture, at) =>
-      captionsOf.get(picture)!.map((card) => [card, { x: picture.x, y: card.y + usual - gaps[at]! }] as const),
-    );
+    return rows.flatMap((row) => {
+      // None gets so far below its picture that it would no longer be its caption.
+      const lowest = Math.min(...row.map(({ height }) => height)) + farthestCaption;
+      const top = Math.min(heightOf(row) + usual, lowest);
+      return row.flatMap((picture) =>
+        captionsOf
+          .get(picture)!
+          .map((card) => [card, { x: picture.x, y: picture.y + top + card.y - topOf(picture) }] as const),
+      );
+    });
   });
   return new Map(places);
 }
 
-/** The height of the highest picture in the row of each that is nearly as high. Those that are lower have one of their own. */
-function rowHeights(pictures: readonly Card[]): number[] {
-  const heights = new Map<Card, number>();
-  for (const highest of pictures.toSorted((one, other) => other.height - one.height)) {
-    if (heights.has(highest)) continue;
-    const isInRow = ({ y, height }: Card) =>
-      Math.abs(highest.y - y) <= 2 * placementGap && highest.height - height <= placementGap;
-    for (const picture of pictures) if (!heights.has(picture) && isInRow(picture)) heights.set(picture, highest.height);
-  }
-  return pictures.map((picture) => heights.get(picture)!);
+const spreadOf = (values: readonly number[]) => Math.max(...values) - Math.min(...values);
+const bottomOf = ({ y, height }: Rectangle) => y + height;
+const heightOf = (row: readonly Rectangle[]) => Math.max(...row.map(({ height }) => height));
+
+/** Pictures that stand beside one another, none of them much lower than the others. */
+function rowsOf(pictures: readonly Card[], mostLower: number): Card[][] {
+  const left = new Set(pictures.toSorted((one, other) => other.height - one.height));
+  return [...left].flatMap((highest) => {
+    if (!left.has(highest)) return [];
+    const isBeside = ({ y, height }: Card) =>
+      Math.min(bottomOf(highest), y + height) - Math.max(highest.y, y) >= height / 2;
+    const row = [...left].filter((picture) => isBeside(picture) && highest.height - picture.height <= mostLower);
+    for (const picture of row) left.delete(picture);
+    return [row];
+  });
 }
 
 const isText = ({ kind, data }: VevaviNode) => kind === 'instruction' && !data.draft;

@@ -80,7 +80,7 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
   [
     'straightens rows, with the gap that people see there, from the upper left corner',
     [...row(0, { a: 0, c: 400 }), ['b', 190, 12], ['d', 14, 150], ['e', 195, 140]],
-    { b: [190, 0], c: [380, 0], d: [0, 140], e: [190, 140] },
+    { b: [195, 0], c: [390, 0], d: [0, 140] },
   ],
   [
     'straightens cards that are a little lower, and leaves the distance of those that are set apart',
@@ -188,6 +188,38 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     { draft: [700, 0] },
   ],
   [
+    'brings a headline to the column below it, and leaves the even row',
+    [
+      ['headline', 192, -83, 132, 48],
+      ['a', 0, 0, 135, 135],
+      ['b', 230, 0, 135, 135],
+      ['c', 460, 0, 155, 117],
+    ],
+    { headline: [230, -83] },
+  ],
+  [
+    'puts the displaced photo of two back between its neighbours',
+    [
+      ['a', 0, 0, 112, 149],
+      ['displaced', 168, 9, 149, 112],
+      ['c', 391, 0, 149, 112],
+      ['d', 0, 191, 158, 106],
+      ['e', 200, 191, 133, 125],
+      ['f', 391, 191, 130, 130],
+    ],
+    { displaced: [200, 0] },
+  ],
+  [
+    'brings a photo back to a column of which the rows share the others, also from farther away',
+    [...row(0, { a: 0, c: 400, d: 600 }), ['b', 135, 0], ...row(140, { e: 0, f: 200, g: 400, h: 600 })],
+    { b: [200, 0] },
+  ],
+  [
+    'leaves an even row below a column that one of its cards nearly shares',
+    [...row(396, { a: 0, b: 174, c: 348 }), ['first', 372, 0], ['second', 372, 132], ['third', 372, 264]],
+    {},
+  ],
+  [
     'makes a row of two new pictures under a mosaic',
     [
       ['hero', 35, 90, 220, 330],
@@ -245,7 +277,7 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
       ['g', 324, 879, 135, 135],
       ['new', 560, 915, 135, 185],
     ],
-    { new: [558, 879] },
+    { g: [379, 879], new: [558, 879] },
   ],
   [
     'gives a card that was laid over another one a place in their row',
