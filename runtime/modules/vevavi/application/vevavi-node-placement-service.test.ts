@@ -198,41 +198,11 @@ it('keeps several cards together where the user sees them', () => {
   const placement = new VevaviNodePlacementService(canvas);
   placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 800, height: 600 }, zoom: 1 });
   const size = { width: 100, height: 100 };
-  const isRowInSight = ([left, right]: Point[]) =>
-    left!.y === right!.y && left!.x >= 0 && left!.x < right!.x && right!.x + size.width <= 800;
+  const isColumnInSight = ([upper, lower]: Point[]) =>
+    upper!.x === 700 && lower!.x === 700 && upper!.y > 0 && upper!.y < lower!.y && lower!.y + size.height <= 600;
 
   const origin = { sourceNodeIds: [], firstNodeId: 'first' };
-  expect(placement.nextForResults(sessionId, [size, size, size], origin).slice(1)).toSatisfy(isRowInSight);
-});
-
-it.each([
-  ['where all of them have none', 700],
-  ['where all of them would come far from the first', 1_400],
-])('puts results one by one into free room in sight %s', (_case, width) => {
-  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
-  const walls = [
-    [0, 170, 150, 230],
-    [174, 0, 352, 140],
-    [174, 164, 102, 236],
-    [424, 164, 102, 236],
-    [300, 288, 100, 112],
-    [550, 0, 150, 230],
-    [700, 0, 400, 400],
-  ].map(([x, y, width, height]) => ({ x, y, width, height }) as Rectangle);
-  addNodes(...walls.map(({ x, y, ...data }, index) => ({ id: `wall ${index}`, x, y, data })));
-  const size = { width: 100, height: 100 };
-  addNodes({ id: 'first', x: 300, y: 164, data: size });
-  const placement = new VevaviNodePlacementService(canvas);
-  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width, height: 400 }, zoom: 1 });
-  for (const isOfCard of [true, false]) {
-    const origin = { sourceNodeIds: [], firstNodeId: 'first', isOfCard };
-    const [, ...places] = placement.nextForResults(sessionId, [size, size, size], origin);
-    places.sort((one, other) => one.x - other.x);
-    expect(places).toEqual([
-      expect.toSatisfy(({ x, y }: Point) => x >= 0 && x <= 50 && y >= 0 && y <= 46),
-      expect.toSatisfy(({ x, y }: Point) => x >= 550 && x <= 600 && y >= 254 && y <= 300),
-    ]);
-  }
+  expect(placement.nextForResults(sessionId, [size, size, size], origin).slice(1)).toSatisfy(isColumnInSight);
 });
 
 it.each<[string, { x: number; walls?: number[]; view?: number }, [number, number][]]>([
@@ -245,11 +215,11 @@ it.each<[string, { x: number; walls?: number[]; view?: number }, [number, number
     ],
   ],
   [
-    'before it at the edge of the view',
+    'below it at the edge of the view',
     { x: 500 },
     [
-      [172, 200],
-      [336, 200],
+      [500, 348],
+      [500, 496],
     ],
   ],
   [
@@ -288,10 +258,10 @@ it.each<[string, { x: number; walls?: number[]; view?: number }, [number, number
 });
 
 it.each<[string, { source: [number, number]; wall?: number; width: number }, (number | string)[]]>([
-  ['grows away from a source on its right', { source: [664, 200], width: 179 }, [421, -65, 178]],
-  ['stays at a source on its right if it is narrower', { source: [664, 200], width: 101 }, [499, 169, 334]],
+  ['grows away from a source on its right', { source: [664, 200], width: 179 }, [421, '421 349', '421 498']],
+  ['stays at a source on its right if it is narrower', { source: [664, 200], width: 101 }, [499, '499 349', '499 498']],
   ['grows to the right behind its source', { source: [200, 200], width: 179 }, [449, 692, 935]],
-  ['does not grow over another card', { source: [664, 200], wall: 430, width: 179 }, [449, '449 349', '692 349']],
+  ['does not grow over another card', { source: [664, 200], wall: 430, width: 179 }, [449, '449 349', '449 498']],
 ])('keeps results of one order at even distances: the first %s', (_case, { source, wall, width }, places) => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   const size = { width: 100, height: 100 };
@@ -352,6 +322,42 @@ it('puts what follows from a card beside it in its group where that has room, or
   };
   expect(place()).toEqual({ x: 424, y: 60 });
   expect(place({ ...card('b', 400, 60), groupId: 'group' }).y).toBeGreaterThan(300);
+});
+
+it('wedges what the user makes from a card not between the others of its group', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  addNodes(
+    { ...frame, x: 0, data: { width: 1_000, height: 300 } },
+    { ...card('a', 60, 60), groupId: 'group' },
+    { ...card('b', 644, 60), groupId: 'group' },
+    { ...card('below', -100, 330), data: { width: 1_100, height: 600 } },
+  );
+  const placement = new VevaviNodePlacementService(canvas);
+  const visibleBounds = { x: -100, y: -100, width: 1_500, height: 1_000 };
+  placement.see(sessionId, { visibleBounds, zoom: 1 });
+  const crop = (width: number) => placement.next(sessionId, ['a'], { width, height: 100, isByUser: true });
+  expect(crop(190).x).toBeLessThan(500);
+  expect(crop(260).x).toBeGreaterThan(1_000);
+});
+
+it('lets a result give way to the cards over which it would grow, and go elsewhere where it has no room', () => {
+  const filled = (gap: number) => {
+    const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+    const photos = [card('above', 0, -300, 290), card('left', -310, 0, 400), card('right', gap, 0, 400)];
+    const draft = { id: 'first', kind: 'instruction' as const, x: 0, y: 0, data: { draft: {} } };
+    addNodes(...photos, draft, card('below', 0, 160, 240));
+    const placement = new VevaviNodePlacementService(canvas);
+    placement.see(sessionId, { visibleBounds: { x: -400, y: -400, width: 1_500, height: 1_200 }, zoom: 1 });
+    const size = { width: 180, height: 101 };
+    const origin = { sourceNodeIds: [], firstNodeId: 'first', isOfCard: true };
+    const [place] = placement.nextForResults(sessionId, [size], origin);
+    const isFree = [...photos, card('below', 0, 160, 240)].every(
+      ({ x = 0, y = 0, data }) => overlapOf({ ...place!, ...size }, { ...(data as Rectangle), x, y }) === 0,
+    );
+    return { ...place!, isFree };
+  };
+  expect(filled(181)).toEqual({ x: 0, y: 0, isFree: true });
+  expect(filled(175)).toMatchObject({ isFree: true });
 });
 
 it('goes by the measured size of cards', () => {
@@ -511,7 +517,7 @@ it('leaves a card that follows from one of the user near that where nothing is f
   const origin = { sourceNodeIds: [], firstNodeId: '2 2', isOfCard: true };
   expect(placement.nextForResults(sessionId, [size, size], origin)).toEqual([
     { x, y },
-    { x, y: -168 },
+    { x, y: 728 },
   ]);
 });
 

@@ -169,11 +169,11 @@ export class VevaviNodePlacementService {
     const filled = canvas.nodes.find(({ id }) => id === firstNodeId);
     if (filled) {
       const [size, ...others] = sizes;
-      const place = placeOfFilled(canvas, { node: filled, size: size!, sourceNodeIds });
+      const place = inWhole(placeOfFilled(canvas, { node: filled, sizes, sourceNodeIds }));
       if (others.length === 0) return [place];
       const after = canvas.with(filled.id, { ...place, ...size! });
       const first = after.cards.find(({ id }) => id === firstNodeId)!;
-      return [place, ...resultsBesideFirst(after, first, { sizes: others, isOfCard }).map(inWhole)];
+      return [place, ...resultsBesideFirst(after, first, others).map(inWhole)];
     }
     const rowLengths = Array.from({ length: resultsInRow }, (_, shorter) => resultsInRow - shorter);
     const arrangements = rowLengths.map((length) => inRows(sizes, firstPlace, length));

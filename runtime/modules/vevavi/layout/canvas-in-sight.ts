@@ -128,7 +128,8 @@ export class CanvasInSight {
     const group = openGroups(this.groups).find(({ id }) => wish.near.every(({ groupId }) => groupId === id));
     const inGroup = this.taken(group?.id);
     const taken = group ? [...inGroup, ...groupEdges(group)] : inGroup;
-    const close = this.#roomWithin(besideReach, wish, taken);
+    // Rather a little farther away than wedged between others.
+    const close = this.#roomWithin(besideReach, { ...wish, card: { ...wish.card, isByUser: false } }, taken);
     if (close || !wish.card.isByUser) return close;
     return (
       this.#roomWithin(farthestCoordinate, wish, taken) ??

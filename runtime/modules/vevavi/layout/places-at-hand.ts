@@ -79,6 +79,14 @@ export function freeAtHand(arrangements: readonly Arrangement[], around: AroundH
   return exactly || nearest(arrangements, { ...limits, reach: half, isRight: isRoomy });
 }
 
+/** The nearest place where a card covers nothing, no farther than half of its size, and clear of titles if that can be. */
+export function freeBeside(card: Rectangle, around: AroundHand): Point | undefined {
+  const others = new RectangleGrid(around.taken);
+  const near = (isRight: (card: Rectangle) => boolean) =>
+    nearest([[card]], { group: around.group, reach: half, isRight })?.[0];
+  return near((place) => others.isFree(titleRoom(place))) ?? near((place) => others.isFree(place));
+}
+
 export function onTopAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] {
   const others = new RectangleGrid(around.taken);
   const hidesNone = (card: Rectangle) =>

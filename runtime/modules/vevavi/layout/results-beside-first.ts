@@ -1,134 +1,99 @@
 import type { Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
-import type { CanvasCard, CanvasInSight } from './canvas-in-sight.js';
+import type { CanvasCard, CanvasInSight, Wish } from './canvas-in-sight.js';
 import { inRows, resultsInRow, sidesOf } from './places-in-order.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, movedTo, overlapOf } from './rectangles.js';
-import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
+import { placementGap } from './vevavi-fragment-placement.js';
 import { groupEdges, openGroups } from './vevavi-group-frames.js';
 
+/** What it counts, in pixels of way, when results lie out of sight, beyond other cards, before the first, or in shorter rows. */
+const worth = { sight: 250, neighbour: 300, order: 500, row: 32 };
+
+/** Rows of this length can still be compared at a glance, where that is the only way to have one. */
+const longestRow = 6;
+
 /**
- * Where further results go of a work that has its first one on a card: right behind that as one reads, where they are in sight,
- * or else as a block. They cover nothing. Who has ordered them at that card and sees it sees them come there, if need be partly,
- * or not at all where the view is full.
+ * Where further results go of a work that has its first one on a card: all of them together, in the order in which one reads,
+ * right behind that or else close to it. They cover nothing, and rather leave the view than one another.
  */
-export function resultsBesideFirst(
-  canvas: CanvasInSight,
-  first: CanvasCard,
-  { sizes, isOfCard = false }: { sizes: readonly Size[]; isOfCard?: boolean },
-): Rectangle[] {
-  const { view } = canvas;
-  const lines = linesFrom(first, sizes);
+export function resultsBesideFirst(canvas: CanvasInSight, first: CanvasCard, sizes: readonly Size[]): Rectangle[] {
   const group = openGroups(canvas.groups).find(({ id }) => id === first.groupId);
-  const taken = new RectangleGrid([...canvas.taken(group?.id), ...(group ? groupEdges(group) : [])], placementGap);
-  const isFree = (card: Rectangle) => taken.isFree(card);
-  const isWhollySeen = (card: Rectangle) => !view || overlapOf(card, view) > 0.99 * card.width * card.height;
-  const inLine = lines.find((cards) => cards.every((card) => isFree(card) && isWhollySeen(card)));
-  if (inLine) return inLine;
+  const taken = canvas.taken(group?.id);
+  const [others, withGaps] = [new RectangleGrid(taken), new RectangleGrid(taken, placementGap)];
+  const edges = new RectangleGrid(group ? groupEdges(group) : []);
+  const view = canvas.sees(first) ? canvas.view : undefined;
 
-  const isBeside = isOfCard && canvas.sees(first);
-  const room = inFreeRoom(canvas, first, { sizes, isOfCard });
-  const way = room ? wayToFarthest(first, room) : Infinity;
-  if (isBeside && way > farFromFirst) {
-    const partlySeen = (unseen: number) =>
-      togetherInSight(canvas.withMoreInSight(unseen, first), first, { sizes, isOfCard });
-    const near = partlySeen(1 / 3);
-    if (near && wayBetween(first, boundsOf(near)) < way / 2) return near;
-    // Rather that than upon others.
-    const clear = room ?? partlySeen(2 / 3);
-    if (clear) return clear;
-  }
-  if (room) return room;
-  const [usual] = lines;
-  const block = boundsOf(usual);
-  // Rather out of sight than upon others: nobody wants to clear away what was paid for.
-  if (isBeside) {
-    const wish = { places: sidesOf([first], block), card: { ...block, isByUser: true }, near: [first] };
-    return movedTo(canvas.nearestRoom(wish), usual);
-  }
-  return usual.every(isFree) ? usual : movedTo(nearestFreePosition(block, block, taken, placementGap), usual);
-}
-
-/** Together, unless that is far from the first and single places are much closer to it. */
-function inFreeRoom(
-  canvas: CanvasInSight,
-  first: CanvasCard,
-  results: { sizes: readonly Size[]; isOfCard: boolean },
-): Rectangle[] | undefined {
-  const together = togetherInSight(canvas, first, results);
-  const way = together ? wayToFarthest(first, together) : Infinity;
-  const singly = way > farFromFirst ? singlyInSight(canvas, first, results) : undefined;
-  return singly && wayToFarthest(first, singly) < way / 2 ? singly : together;
-}
-
-const farFromFirst = 320;
-
-/** Free room for all of them, in rows of the length that brings them nearest to the first. */
-function togetherInSight(
-  canvas: CanvasInSight,
-  first: CanvasCard,
-  { sizes, isOfCard }: { sizes: readonly Size[]; isOfCard: boolean },
-): Rectangle[] | undefined {
-  let nearest: Rectangle[] | undefined;
-  let least = Infinity;
-  for (let rowLength = Math.min(sizes.length, resultsInRow); rowLength > 0; rowLength -= 1) {
-    const cards = inRows(sizes, first, rowLength);
-    const card = { ...boundsOf(cards), isByUser: isOfCard };
-    const wish = { places: sidesOf([first], card), card, near: [first] };
-    const place = isOfCard && canvas.sees(first) ? canvas.roomBeside(wish) : canvas.roomInSight(wish);
-    const way = place ? wayBetween(first, { ...card, ...place }) : Infinity;
-    if (!place || way >= least - worthShorterRows) continue;
-    nearest = movedTo(place, cards);
-    least = way;
-  }
-  return nearest;
-}
-
-const worthShorterRows = 48;
-
-function singlyInSight(
-  canvas: CanvasInSight,
-  first: CanvasCard,
-  { sizes, isOfCard }: { sizes: readonly Size[]; isOfCard: boolean },
-): Rectangle[] | undefined {
-  const placed: Rectangle[] = [];
-  for (const size of sizes) {
-    const card = { ...size, isByUser: isOfCard };
-    const place = canvas.roomInSight({ places: sidesOf([first], size), card, near: [first] }, placed);
-    if (!place) return undefined;
-    placed.push({ ...size, ...place });
-  }
-  return placed;
-}
-
-const wayToFarthest = (first: Rectangle, cards: readonly Rectangle[]) =>
-  Math.max(...cards.map((card) => wayBetween(first, card)));
-
-/** How far apart their sides are. */
-function wayBetween(one: Rectangle, other: Rectangle): number {
-  const { width, height } = boundsOf([one, other]);
-  return Math.hypot(Math.max(0, width - one.width - other.width), Math.max(0, height - one.height - other.height));
-}
-
-/**
- * Who compares results looks along a line that begins with the first, if need be closer together, or else ends with it. Where
- * one has no room, the others go on below the first, or else above.
- */
-function linesFrom(first: Rectangle, sizes: readonly Size[]): [Rectangle[], ...Rectangle[][]] {
-  const close = { beside: placementGap, below: placementGap };
-  const wrapped = (rowLength: number, gaps = newCardGaps) => inRows([first, ...sizes], first, rowLength, gaps).slice(1);
-  const besideOrNear = (gaps: typeof newCardGaps) => {
-    const others = inRows(sizes, first, resultsInRow - 1, gaps);
-    const { width, height } = boundsOf(others);
-    const rightEnd = first.x + first.width - width;
-    const [below, above] = [first.y + first.height + gaps.below, first.y - gaps.below - height];
-    return [
-      movedTo({ x: first.x - gaps.beside - width, y: first.y }, others),
-      wrapped(3, gaps),
-      wrapped(2, gaps),
-      ...[below, above].flatMap((y) => [first.x, rightEnd].map((x) => movedTo({ x, y }, others))),
-      wrapped(1, gaps),
-    ];
+  const isFree = (cards: readonly Rectangle[]) => cards.every((card) => withGaps.isFree(card));
+  const isOnOneSide = (cards: readonly Rectangle[]) => edges.isFree(boundsOf(cards));
+  const costOf = (cards: readonly Rectangle[]) => {
+    const [next] = cards;
+    const block = boundsOf(cards);
+    const { way, between } = apart(first, block);
+    const isBeyondOthers = way > 0 && !others.isFree(between);
+    const isBefore = block.x + block.width <= first.x || block.y + block.height <= first.y;
+    const size = cards.reduce((sum, { width, height }) => sum + width * height, 0);
+    const seen = view ? cards.reduce((sum, card) => sum + overlapOf(card, view), 0) : size;
+    return (
+      Math.max(0, way - newCardGaps.beside) +
+      Math.min(Math.abs(next!.x - first.x), Math.abs(next!.y - first.y)) / 2 +
+      (isBeyondOthers ? worth.neighbour : 0) +
+      (isBefore ? worth.order : 0) +
+      worth.sight * (1 - seen / size)
+    );
   };
-  return [wrapped(resultsInRow), wrapped(resultsInRow, close), ...besideOrNear(newCardGaps), ...besideOrNear(close)];
+  const behind = behindFirst(first, sizes).filter(isFree);
+  const blocks = [...behind.map((cards) => ({ cards, cost: 0 })), ...inFreeRoom(canvas, first, sizes)]
+    .filter(({ cards }) => isOnOneSide(cards))
+    .map(({ cards, cost }) => ({ cards, cost: cost + costOf(cards) }));
+  return blocks.reduce((best, one) => (one.cost < best.cost - 1 ? one : best)).cards;
+}
+
+/** Right after the first: in one row, if need be closer together, or else in shorter ones. */
+function behindFirst(first: Rectangle, sizes: readonly Size[]): Rectangle[][] {
+  const close = { beside: placementGap, below: placementGap };
+  const [usual, ...others] = rowLengths(sizes.length + 1);
+  const inRowsOf = (length: number, gaps: typeof close) => inRows([first, ...sizes], first, length, gaps).slice(1);
+  return [
+    ...[newCardGaps, close].map((gaps) => inRowsOf(usual!, gaps)),
+    ...[newCardGaps, close].flatMap((gaps) => others.map((length) => inRowsOf(length, gaps))),
+  ];
+}
+
+/** The usual one, shorter ones, and the one that has all. */
+function rowLengths(count: number): number[] {
+  const usual = Array.from({ length: Math.min(count, resultsInRow) }, (_, by) => by + 1).reverse();
+  return count > resultsInRow && count <= longestRow ? [...usual, count] : usual;
+}
+
+/** The nearest free room for all of them, in sight, partly in sight and anywhere, in rows of each length. */
+function inFreeRoom(canvas: CanvasInSight, first: CanvasCard, sizes: readonly Size[]) {
+  return rowLengths(sizes.length).flatMap((length, at) => {
+    const cards = inRows(sizes, first, length);
+    const card = { ...boundsOf(cards), isByUser: true };
+    const [right, below] = sidesOf([first], card);
+    const places: Wish['places'] = [
+      right,
+      below!,
+      { ...right, y: first.y + first.height - card.height },
+      { ...below!, x: first.x + first.width - card.width },
+    ];
+    const wish = { places, card, near: [first] };
+    const seen = canvas.sees(first) ? [canvas, canvas.withMoreInSight(2 / 3, first)] : [];
+    return [...seen.map((there) => there.roomBeside(wish)), canvas.nearestRoom(wish)].flatMap((place) =>
+      place ? [{ cards: movedTo(place, cards), cost: at * worth.row }] : [],
+    );
+  });
+}
+
+/** How far the sides of two cards lie from one another, and what lies between these. */
+function apart(one: Rectangle, other: Rectangle): { way: number; between: Rectangle } {
+  const along = (start: number, length: number, otherStart: number, otherLength: number) => {
+    const [from, to] = [Math.max(start, otherStart), Math.min(start + length, otherStart + otherLength)];
+    return { gap: Math.max(0, from - to), from: Math.min(from, to), length: Math.abs(to - from) };
+  };
+  const across = along(one.x, one.width, other.x, other.width);
+  const down = along(one.y, one.height, other.y, other.height);
+  const between = { x: across.from, y: down.from, width: across.length, height: down.length };
+  return { way: Math.hypot(across.gap, down.gap), between };
 }
