@@ -56,18 +56,39 @@ export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards)
   );
 }
 
-/** Whether a pair belongs to two lines of which most cards stand exactly level, so that it comes from farther. */
+/**
+ * Whether a pair comes from farther, because most cards of its two lines stand exactly level, or because one of the lines agrees
+ * with further ones on its places, and all cards of the other line have one among these.
+ */
 function isAstray(pairs: readonly CardPair[], axes: LayoutAxes) {
-  const isExact = (pair: CardPair) => areEven(pair[0][axes.along], pair[1][axes.along]);
+  const { along, across, length } = axes;
+  const exact = pairs.filter(([one, other]) => areEven(one[along], other[along]));
+  const agreeing = graphComponents(
+    pairs.flat().map(({ nodeId }) => nodeId),
+    exact.map(([one, other]) => ({ source: one.nodeId, target: other.nodeId })),
+  );
+  const timesOfPlace = new Map(agreeing.flatMap((ids) => ids.map((id) => [id, ids.length] as const)));
   const lines = listsByKey(pairs.map((pair) => [linesOf(pair, axes), pair]));
+  const cardsAt = listsByKey(pairs.flat().map((card) => [card[across], card.nodeId]));
+  const isWithin = (pair: CardPair) =>
+    2 * Math.abs(differenceOf(pair, axes)) <= Math.max(...pair.map((card) => card[length]));
+  const isLoose = (others: readonly CardPair[]) =>
+    [0, 1].some((at) => {
+      const line = others.map((pair) => pair[at]!);
+      return (
+        others.length > 1 &&
+        others.every((pair) => isWithin(pair) && timesOfPlace.get(pair[1 - at]!.nodeId)! > 2) &&
+        line.every(({ nodeId }) => timesOfPlace.get(nodeId) === 1) &&
+        new Set(cardsAt.get(line[0]![across])).size === line.length
+      );
+    });
   return (pair: CardPair) => {
     const others = lines.get(linesOf(pair, axes))!;
-    const exact = others.filter(isExact);
+    const level = others.filter((each) => exact.includes(each));
     return (
-      exact.length > 1 &&
-      2 * exact.length >= others.length &&
       !pair.some(({ isGroup }) => isGroup) &&
-      2 * Math.abs(differenceOf(pair, axes)) <= Math.max(...pair.map((card) => card[axes.length]))
+      isWithin(pair) &&
+      ((level.length > 1 && 2 * level.length >= others.length) || isLoose(others))
     );
   };
 }
@@ -312,9 +333,12 @@ function evenlyPlaced(cards: readonly LinedCard[], level: readonly CardPair[], a
     runs.push(run);
     for (const card of run.slice(0, -1)) inRun.add(card);
   }
-  const ofTwoLines = [...listsByKey(level.map((pair) => [pair.map((card) => card[across]).join(), pair])).values()];
-  const isShared = (run: readonly LinedCard[]) =>
-    ofTwoLines.some((pairs) => run.every((card) => pairs.some((pair) => pair.includes(card))));
+  const ofTwoLines = [...listsByKey(level.map((pair) => [linesOf(pair, axes), pair])).values()];
+  const isExact = ([one, other]: CardPair) => areEven(one[along], other[along]);
+  const isShared = (run: readonly LinedCard[]) => {
+    const sharing = ofTwoLines.filter((pairs) => run.every((card) => pairs.some((pair) => pair.includes(card))));
+    return sharing.length > 0 && !sharing.some((pairs) => pairs.every(isExact));
+  };
   return new Set(runs.filter((run) => !isShared(run)).flat());
 }
 

@@ -5,6 +5,8 @@ import type { LayoutAxes } from './vevavi-layout-coordinates.js';
 
 /** How far a card of a line may stand behind another one of it. */
 const mostUneven = 104;
+/** How far a single card may push a line that it joins. */
+const mostPushed = 48;
 
 /**
  * The lines into which pairs join cards, the nearest first. None has cards that are in the way of one another, and each comes
@@ -32,18 +34,24 @@ export function joinedLines<Card extends Rectangle>(
     }
     return false;
   };
-  /** Whether a line may go to the place of another one that holds it: only single cards do, where they have room. */
-  const goesTo = ([card, ...others]: readonly Card[], place: number) =>
-    others.length === 0 && before.get(card!)!.every((inWay) => inWay[axes.along] + inWay[axes.length] <= place);
-  const areHeldApart = (line: readonly Card[], next: readonly Card[]) => {
-    const [ofLine, ofNext] = [line, next].map((cards) => cards.find((card) => held.has(card))?.[axes.along]);
-    if (ofLine !== undefined && ofNext !== undefined) return !areEven(ofLine, ofNext);
-    if (ofLine !== undefined) return !areEven(ofLine, next[0]![axes.along]) && !goesTo(next, ofLine);
-    return ofNext !== undefined && !areEven(ofNext, line[0]![axes.along]) && !goesTo(line, ofNext);
+  const hasRoomAt = (card: Card, place: number, most: number) =>
+    before.get(card)!.every((inWay) => inWay[axes.along] + inWay[axes.length] <= place + most);
+  /** Whether a line may go to a place that is held: besides what is there, only single cards do, where they have room. */
+  const goesTo = (line: readonly Card[], place: number) =>
+    line.every((card) => areEven(card[axes.along], place)) ||
+    (line.length === 1 && !held.has(line[0]!) && hasRoomAt(line[0]!, place, 0));
+  const goesWith = (line: readonly Card[], next: readonly Card[]) => {
+    const firm = next.find((card) => held.has(card));
+    const isPushing =
+      line.length < next.length &&
+      next.length > 2 &&
+      !line.every((card) => hasRoomAt(card, next[0]![axes.along], mostPushed));
+    return !isPushing && (!firm || goesTo(line, firm[axes.along]));
   };
   for (const [one, other] of byNearness(pairs, axes)) {
     const [line, next] = [lineOf.get(one)!, lineOf.get(other)!];
-    if (line === next || areHeldApart(line, next) || isBehind(line, next) || isBehind(next, line)) continue;
+    if (line === next || !goesWith(line, next) || !goesWith(next, line)) continue;
+    if (isBehind(line, next) || isBehind(next, line)) continue;
     line.push(...next);
     for (const card of next) lineOf.set(card, line);
   }

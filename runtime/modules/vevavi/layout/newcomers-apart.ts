@@ -102,7 +102,7 @@ interface ExactLine {
   ids: [string, string];
 }
 
-/** The neighbours that stand exactly beside or beneath one another. */
+/** The neighbours that stand exactly beside or beneath one another. By hand, one gets them there only nearly. */
 function exactLines(cards: readonly VevaviCard[], grid: RectangleGrid): ExactLine[] {
   return Object.values(layoutAxes).flatMap(({ along, across, length }) =>
     cards.flatMap((card) => {
@@ -110,7 +110,7 @@ function exactLines(cards: readonly VevaviCard[], grid: RectangleGrid): ExactLin
       const [next] = grid
         .numbersAt({ ...card, [along]: end, [length]: card[length] + 1 })
         .map((number) => cards[number]!)
-        .filter((other) => areEven(card[across], other[across]) && other[along] >= end)
+        .filter((other) => Math.round(card[across]) === Math.round(other[across]) && other[along] >= end)
         .sort((one, other) => one[along] - other[along]);
       const isNear = next && next[along] - end <= Math.min(card[length], next[length]);
       return isNear ? [{ along: across, ids: [card.nodeId, next.nodeId] as [string, string] }] : [];

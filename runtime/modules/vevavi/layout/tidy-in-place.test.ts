@@ -220,6 +220,37 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     {},
   ],
   [
+    'brings an indented row into the columns on which three others agree',
+    [
+      ...row(0, { a: 50, b: 220, c: 366 }),
+      ...[140, 280, 420].flatMap((y) => row(y, { [`d${y}`]: 0, [`e${y}`]: 194, [`f${y}`]: 388 })),
+    ],
+    { a: [0, 0], b: [194, 0], c: [388, 0] },
+  ],
+  [
+    'makes a grid of photos that lie on one another, although two of them touch by chance',
+    [
+      ['title', 9, 0, 220, 72],
+      ['a', 0, 113, 155, 117],
+      ['b', 90, 133, 135, 135],
+      ['c', 400, 113, 117, 155],
+      ['d', 0, 375, 165, 110],
+      ['e', 88, 395, 139, 130],
+      ['f', 227, 455, 180, 101],
+      ['beside', 540, 130, 220, 64],
+      ['below', 387, 495, 187, 44],
+    ],
+    {
+      title: [0, 0],
+      b: [201, 113],
+      c: [376, 113],
+      beside: [529, 113],
+      e: [201, 375],
+      f: [376, 375],
+      below: [376, 517],
+    },
+  ],
+  [
     'makes a row of two new pictures under a mosaic',
     [
       ['hero', 35, 90, 220, 330],

@@ -1,12 +1,21 @@
 /** Pixels have been rounded. */
 export const areEven = (one: number, other: number) => Math.abs(one - other) <= 2;
 
+/** Closer than this, cards seem to touch. */
+const leastGap = 8;
+
 /** The gap that people have chosen, as far as can be seen: the one that most share, or else one in the middle. */
 export function usualGap(gaps: readonly number[], least = 0): number | undefined {
-  const clear = clearGaps(gaps);
+  const clear = withoutAccidental(clearGaps(gaps));
   const [shared] = mostShared(clear);
   if (shared === undefined || timesOf(shared, clear) > Math.max(1, clear.length / 4)) return shared;
   return Math.max(least, clear[(clear.length - 1) >> 1]!);
+}
+
+/** A few cards that nearly touch among others with gaps came to do so by chance. */
+function withoutAccidental(gaps: readonly number[]): readonly number[] {
+  const wide = gaps.filter((gap) => gap >= leastGap);
+  return 2 * wide.length >= gaps.length ? wide : gaps;
 }
 
 /** The gaps between cards that neither lie on one another nor come first, the least first. */
