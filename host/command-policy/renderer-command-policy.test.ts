@@ -28,8 +28,8 @@ function refusal(command: unknown, sessions = showing(active)): string | undefin
 }
 
 describe('commands that pages may send', () => {
-  test('are 72, and no others pass', () => {
-    expect(rendererCommandTypes.size).toBe(72);
+  test('are 73, and no others pass', () => {
+    expect(rendererCommandTypes.size).toBe(73);
     const refused = 'Renderer is not authorized to invoke Runtime Command: ';
     const hostOnly = ['project.create', 'project.delete', 'asset.addMany', 'model.catalog.refresh'];
     hostOnly.push('vevavi.fragment.copy', 'vevavi.fragment.paste', 'vevavi.transfer.import', 'vevavi.viewport.persist');

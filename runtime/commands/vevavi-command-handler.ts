@@ -102,6 +102,7 @@ function nodeActions(dependencies: VevaviCommandDependencies) {
       if (sourceNodeIds) services.vevaviRelations.order(sessionId, nodeId, sourceNodeIds);
       return { nodeIds: [nodeId] };
     },
+    'vevavi.node.leave': ({ nodeId }) => void services.vevaviRevisions.leaveNode(nodeId),
     'vevavi.node.revision.setCurrent': ({ sessionId, nodeId, revisionId }) => {
       services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId });
       return { nodeIds: [nodeId] };

@@ -115,6 +115,8 @@ export const canvasCommands = {
       sourceNodeIds: optional(sourceNodeIds),
     }),
   ),
+  // The user has gone on from the card that they have made or written at.
+  'vevavi.node.leave': fromPage(refuse(nodeEditing, { ...session, nodeId: id() })),
   'vevavi.node.fillText': fromPage(
     refuse('Invalid text node content', {
       ...session,

@@ -503,6 +503,24 @@ test.each(['the card', 'the prompt'])(
   },
 );
 
+test('tells when the user goes on from an empty card, after what they have entered there', async () => {
+  const draft = { title: '', items: undefined, draft: { requestedKind: 'image' } } as const;
+  const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft }), sampleNode({ id: 'b' })]);
+  await page.click('a');
+  await page.settle();
+  const prompt = page.container.querySelector<HTMLElement>('.generation-bar [contenteditable]')!;
+  prompt.focus();
+  prompt.textContent = 'A boat';
+  await act(async () => void prompt.dispatchEvent(new InputEvent('input', { bubbles: true })));
+  expect(page.news()).toEqual([]);
+  await page.click('b');
+  await page.settle();
+  expect(page.news()).toMatchObject([
+    { type: 'vevavi.node.update', nodeId: 'a', prompt: 'A boat' },
+    { type: 'vevavi.node.leave', nodeId: 'a' },
+  ]);
+});
+
 test('undo brings no sent message back, but takes back the last step on the canvas', async () => {
   const page = await open();
   const message = page.container.querySelector<HTMLElement>('.agent-column [role=textbox]')!;

@@ -22,6 +22,7 @@ import { vevaviNodeTypes } from '../node/creative-node.js';
 import { useNodeProjection } from '../projection/use-node-projection.js';
 import { nodeElement } from '../rules/node-element.js';
 import { useKeptWords } from './use-kept-words.js';
+import { useLeftCards } from './use-left-cards.js';
 import { noMenu } from './use-menu-dismissal.js';
 import { useNodeSizeReports } from './use-node-size-reports.js';
 import { useVevaviKeys } from './use-vevavi-keys.js';
@@ -40,6 +41,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   const interactionMode = useVevaviView((state) => state.interactionMode);
   useVevaviChange(context, vevaviId);
   useKeptWords(context);
+  useLeftCards(context);
   useHiddenNodesLeaveSelection(context, nodes);
   useFocusAtSelection(context, selectedNodeIds);
   useOutsideFiles(context);

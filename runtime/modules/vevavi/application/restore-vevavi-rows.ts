@@ -7,6 +7,8 @@ import type { NodeRevisionRepository } from '../ports/node-revision-repository.j
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHistoryRepository } from '../ports/vevavi-history-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
+import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
+import { countGroupMembers } from './refit-vevavi-groups.js';
 import { renameNodeFile } from './rename-node-file.js';
 import { planRestoredFiles, type RestoredFiles } from './restored-files.js';
 import { tellRestoredRows } from './tell-restored-rows.js';
@@ -33,7 +35,7 @@ export function restoreVevaviRows(
   if (files) {
     // Where the files are now: a text that goes into the trash changes before.
     const texts = exchangeTexts(host, workspace, present.nodes, nodes);
-    moveFiles([...texts, ...files.moves]);
+    moveFiles([...texts, ...files.moves, ...writtenAgain(host, vevaviId, nodes, files)]);
   }
   // A file in the trash is where it was last put, which need not be where the other state had it.
   const trashPathOf = ({ id, trashPath }: VevaviHistoryNode) =>
@@ -41,14 +43,29 @@ export function restoreVevaviRows(
   const restored = nodes.map((node) =>
     node.trashedAt || node.trashPath ? { ...node, trashPath: node.trashedAt && trashPathOf(node) } : node,
   );
-  return tellRestoredRows(documents, vevaviId, { present, next }, () => {
+  let countedIds: string[] = [];
+  const changes = tellRestoredRows(documents, vevaviId, { present, next }, () => {
     history.writeRows(vevaviId, present, {
       nodes: new Map(restored.map((node) => [node.id, node])),
       edges: next.edges,
     });
     for (const [nodeId, name] of files?.newNames ?? []) renameNodeFile(deps, workspace!, nodeId, name);
+    countedIds = countGroupMembers(documents, vevaviId, groupsToCount(present, next));
     host.reconcileRestoredVevaviOperations(vevaviId);
   });
+  return [...changes, ...changedVevaviNodeUpserts(documents, vevaviId, countedIds)];
+}
+
+/** The number of its members is no part of a step: it follows from the cards that are there. */
+function groupsToCount(present: VevaviRows, next: VevaviRows): string[] {
+  const changed = [...next.nodes.values()].flatMap((node) => {
+    const known = present.nodes.get(node.id);
+    // Those of earlier releases say it in words.
+    if (node.kind === 'group') return node.dataJson.includes('"groupMemberCount"') ? node.id : [];
+    const isMember = node.groupId === known?.groupId && node.trashedAt === known?.trashedAt;
+    return isMember ? [] : [node.groupId, known?.groupId];
+  });
+  return [...new Set(changed)].filter((id) => id !== undefined);
 }
 
 function planFiles(
@@ -57,7 +74,10 @@ function planFiles(
   present: VevaviRows,
   nodes: readonly VevaviHistoryNode[],
 ): RestoredFiles {
-  const isReturning = nodes.some(({ id, trashedAt }) => !trashedAt && present.nodes.get(id)?.trashedAt);
+  const isReturning = nodes.some(({ id, trashedAt, filePath }) => {
+    const known = present.nodes.get(id);
+    return !trashedAt && (known?.trashedAt || (filePath && !known?.filePath));
+  });
   const others = isReturning
     ? documents.listCardFileNames(workspace.vevaviId).filter(({ id }) => !present.nodes.has(id))
     : [];
@@ -89,5 +109,19 @@ function exchangeTexts(
     // The file of a card that is empty again goes elsewhere.
     if (!copyOf) return [];
     return [{ target, copyOf }];
+  });
+}
+
+/** The texts of cards that were empty. */
+function writtenAgain(
+  host: RowRestoreDeps['host'],
+  vevaviId: string,
+  nodes: readonly VevaviHistoryNode[],
+  { refilled }: RestoredFiles,
+): VevaviFileExchange[] {
+  return nodes.flatMap(({ id, currentRevisionId }) => {
+    const target = refilled.get(id);
+    const copyOf = currentRevisionId && host.findNodeText(vevaviId, id, currentRevisionId);
+    return target && copyOf ? [{ target, copyOf }] : [];
   });
 }

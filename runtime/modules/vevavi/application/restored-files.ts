@@ -14,6 +14,8 @@ export interface RestoredFiles {
   trashPaths: Map<string, string>;
   /** New names of files that return while another card has taken theirs, relative to the canvas folder, by node id. */
   newNames: Map<string, string>;
+  /** Where empty cards get a file again, by node id. */
+  refilled: Map<string, string>;
 }
 
 /**
@@ -32,6 +34,7 @@ export function planRestoredFiles(
   const moves: VevaviFileMove[] = [];
   const trashPaths = new Map<string, string>();
   const newNames = new Map<string, string>();
+  const refilled = new Map<string, string>();
   const freed = new Set<string>();
   const pathOf = (name: string) => resolve(vevaviRoot, withForwardSlashes(name));
   const taken = new Set(otherNames.map(pathOf));
@@ -55,18 +58,20 @@ export function planRestoredFiles(
   }
 
   const earlierPaths = new Map(earlier.map(({ id, filePath }) => [id, filePath]));
-  for (const { id, filePath = earlierPaths.get(id), trashedAt, trashPath } of current) {
-    if (!trashedAt || !staying.has(id) || !filePath) continue;
-    const source = trashPath ? resolveProjectEntry(projectRoot, trashPath) : undefined;
-    const hasFile = source !== undefined && isThere(source);
+  for (const { id, filePath: present, trashedAt, trashPath } of current) {
+    const filePath = present ?? earlierPaths.get(id);
+    if (!staying.has(id) || !filePath || (!trashedAt && present)) continue;
+    const source = trashedAt && trashPath ? resolveProjectEntry(projectRoot, trashPath) : undefined;
+    const hasFile = !trashedAt || (source !== undefined && isThere(source));
     const isTaken = (path: string) => taken.has(path) || (hasFile && isThere(path) && !freed.has(path));
     const name = freeName(filePath, (candidate) => !isTaken(resolveProjectEntry(vevaviRoot, candidate)));
     const target = resolveProjectEntry(vevaviRoot, name);
     taken.add(target);
     if (name !== filePath) newNames.set(id, name);
-    if (hasFile) moves.push({ source, target });
+    if (!trashedAt) refilled.set(id, target);
+    else if (source && hasFile) moves.push({ source, target });
   }
-  return { moves, trashPaths, newNames };
+  return { moves, trashPaths, newNames, refilled };
 }
 
 function freeName(filePath: string, isFree: (candidate: string) => boolean): string {

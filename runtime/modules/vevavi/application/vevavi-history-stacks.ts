@@ -45,7 +45,7 @@ export interface RecordedChange {
   reason?: string;
   /** The id of the entry that several changes share. */
   undoneWith?: string;
-  /** Whether it goes with its cards where the newest entry has made these. */
+  /** Whether it goes with its cards where the newest entry has made these, and the user has not left them since. */
   isFirstEntry?: boolean;
   isByAgent?: boolean;
   /** See `VevaviChangeSteps`. */
@@ -61,6 +61,8 @@ export class VevaviHistoryStacks {
   readonly #deps: VevaviHistoryStacksDependencies;
   #isAgentAtWork = false;
   #agentOrderedAt?: string;
+  /** The cards that the user has made last, as long as they have neither left them nor done anything else. */
+  readonly #beingMade = new Set<string>();
 
   constructor(deps: VevaviHistoryStacksDependencies) {
     this.#deps = deps;
@@ -75,6 +77,11 @@ export class VevaviHistoryStacks {
     } finally {
       [this.#isAgentAtWork, this.#agentOrderedAt] = before;
     }
+  }
+
+  /** What the user enters at the card from now on is a step of its own. */
+  leave(nodeId: string): void {
+    this.#beingMade.delete(nodeId);
   }
 
   /** Carries out a change so that it can be undone. One that leaves every row as it was has no entry. */
@@ -114,6 +121,7 @@ export class VevaviHistoryStacks {
         const step = this.#stepByOrder(vevaviId, difference, orderedAt);
         const idPrefix = isByAgent ? prefixOfOrder(orderedAt) : '';
         this.insertRevision(vevaviId, 'undo', { id, idPrefix, reason, ...step });
+        if (!isByAgent) for (const nodeId of difference.addedNodeIds) this.#beingMade.add(nodeId);
       }
     }
     return { result, isRecorded };
@@ -173,7 +181,7 @@ export class VevaviHistoryStacks {
   #isOfNewCards(vevaviId: string, { nodes, addedNodeIds }: VevaviHistoryDifference): boolean {
     const newest = this.#deps.history.findLatest(vevaviId, 'undo')?.step;
     if (!newest || !isDifference(newest) || addedNodeIds.length > 0) return false;
-    return nodes.every(({ id }) => newest.addedNodeIds.includes(id));
+    return nodes.every(({ id }) => newest.addedNodeIds.includes(id) && this.#beingMade.has(id));
   }
 
   /** An order is work of the user like any other: what they had undone before it, they have left behind. */
@@ -226,8 +234,10 @@ export class VevaviHistoryStacks {
   ): void {
     const { history, clock } = this.#deps;
     const time = orderedAt ? { createdAt: orderedAt, isEarlier: true } : { createdAt: clock.now().toISOString() };
+    const author = historyAuthor(id);
     history.insert({ id, vevaviId, direction, ...entry, ...time });
-    this.#dropOldest(vevaviId, direction, historyAuthor(id));
+    if (author === 'user') this.#beingMade.clear();
+    this.#dropOldest(vevaviId, direction, author);
   }
 
   /** What the agent has done for one order stays or goes as a whole, since undo takes it back together. */

@@ -50,7 +50,7 @@ const changes = {
   addDraft: ({ creations, vevaviId }: Canvas) => creations.addDraft({ sessionOrVevaviId: vevaviId }),
   writePrompt: ({ content, vevaviId }: Canvas, { draft, text }: Choice) =>
     draft && content.updateDraftIntent(vevaviId, { nodeId: draft.id, prompt: text }),
-  /** The first text of a draft leaves no undo entry: it cannot be taken back. */
+  /** The first text of a draft goes with it, if that was made just before. */
   fill: ({ fill }: Canvas, { draft, first, number, text }: Choice) => {
     const card = number % 3 === 0 ? first : draft;
     return card && fill(card.id, text);

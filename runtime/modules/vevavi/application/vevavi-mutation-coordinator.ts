@@ -42,7 +42,7 @@ export interface VevaviChangeSteps<Plan extends VevaviMutationPlan> {
    * the first of them that do no more than add.
    */
   undoneWith?: string;
-  /** What is entered at new cards for the first time. Undo takes it back with these, if nothing was done since. */
+  /** What is entered at new cards for the first time. Undo takes it back with these, if the user has not left them since. */
   isFirstEntry?: boolean;
   /** Undo keeps the steps of the agent apart from those of the user. Its tools say so themselves. */
   isByAgent?: boolean;

@@ -73,6 +73,32 @@ describe('update', () => {
     expect(undoReasons()).toHaveLength(5);
   });
 
+  it('takes back alone what is entered at a card that the user had left', () => {
+    const { creations, groups, content, revisions, vevaviId, node, textOf, files, shown, stored } = openVevaviContent();
+    const update = (update: { nodeId: string; title?: string; prompt?: string }) =>
+      content.update({ sessionOrVevaviId: vevaviId, updates: [update] });
+    const step = (direction: 'undo' | 'redo') => revisions.restoreLatest(vevaviId, direction);
+    const { groupId } = groups.createGroup(vevaviId, { title: 'Untitled group', nodeIds: [], isUnnamed: true });
+    revisions.leaveNode(groupId);
+    update({ nodeId: groupId, title: 'The house' });
+    const draft = creations.addDraft({ sessionOrVevaviId: vevaviId });
+    revisions.leaveNode(draft);
+    update({ nodeId: draft, prompt: 'A poem' });
+    content.fillText(vevaviId, { nodeId: draft, text: 'The sea' });
+
+    step('undo');
+    expect([node(draft).data.draft?.prompt, node(draft).trashedAt, files()]).toEqual(['A poem', undefined, {}]);
+    step('undo');
+    expect([node(draft).data.draft?.prompt, node(draft).trashedAt]).toEqual([undefined, undefined]);
+    step('undo');
+    expect(node(draft).trashedAt).toBeTruthy();
+    step('undo');
+    expect([node(groupId).data.title, node(groupId).trashedAt]).toEqual(['Untitled group', undefined]);
+    for (let steps = 0; steps < 4; steps += 1) step('redo');
+    expect([node(groupId).data.title, textOf(draft)]).toEqual(['The house', 'The sea\n']);
+    expect(shown()).toEqual(stored());
+  });
+
   it('lets the first name of a new group go with it, and come back', () => {
     const { groups, content, revisions, vevaviId, documents, undoReasons } = openVevaviContent();
     const { groupId } = groups.createGroup(vevaviId, { title: 'Untitled group', nodeIds: [], isUnnamed: true });
@@ -140,7 +166,7 @@ describe('fillText', () => {
       fitsWords: true,
     });
     expect(textOf('draft')).toBe('# Plan\n\nOne\n');
-    expect(undoReasons()).toEqual([]);
+    expect(undoReasons()).toEqual(['Wrote a text']);
     expect(shown()).toEqual(stored());
   });
 

@@ -145,14 +145,17 @@ export class VevaviNodeContentMutationService {
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findDocumentNode(vevaviId, nodeId);
     const isDraft = node?.data.draft !== undefined;
-    // The first text of a card goes with it. What the agent had noted on a draft is kept as a revision, where there is a folder.
-    const canUndo = node !== undefined && (!isDraft || (hasText(node) && !host.vevaviWorkspace(vevaviId)));
+    // An agent's first text goes with its card. What it had noted on a draft is kept as a revision, where there is a folder.
+    const stays = (draft: VevaviDocumentNode) =>
+      hasText(draft) ? host.vevaviWorkspace(vevaviId) !== undefined : agentRunId !== undefined;
+    const canUndo = node !== undefined && !(isDraft && stays(node));
     let pushedAway: VevaviNodeMove[] = [];
     mutateVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),
       plan: (document) =>
         document.materializeText(nodeId, { text, title, prompt, fitsWords: isDraft && agentRunId === undefined }),
+      isFirstEntry: isDraft,
       reason: canUndo ? host.copy(isDraft ? 'vevavi.reason.fillDraft' : 'vevavi.reason.reviseText') : undefined,
       ...(!canUndo && { comesByItself: true }),
       // Undo can only lead back to a text that is in a file.

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 import { openVevavi } from '../../../testing/vevavi-fixture.js';
+import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { VevaviNodeGeometryMutationService } from './vevavi-node-geometry-mutation-service.js';
 
 /** A card "a" whose place tells how many changes were made: 1, 2 and so on. */
@@ -213,6 +214,28 @@ describe('undo of a card with a file', () => {
     expect(node('a')).toMatchObject({ kind: 'instruction', size: { width: 200, height: 100 } });
     expect(node('a').data).toEqual({ ...written, width: 200, height: 100 });
     expect(textOf('a')).toBe('Two\n');
+  });
+
+  it('leaves no step behind that changes only how many cards a group has', () => {
+    const canvas = openVevaviContent();
+    const { addNodes, change, content, creations, node, nodeRevisions, revisions, shown, stored, vevaviId } = canvas;
+    addNodes({ id: 'group', kind: 'group', data: { width: 900, height: 600, groupMemberCount: 0 } }, { id: 'photo' });
+    content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId: 'photo', title: 'The lake' }] });
+    const imageTransform = { mode: 'crop', sourceVersionId: 'version' } as const;
+    const place = { position: { x: 100, y: 100 }, isByUser: true };
+    const cropped = creations.addDraft({ sessionOrVevaviId: vevaviId, ...place, imageTransform });
+    change(() => {
+      const picture = { contentKind: 'image', availability: 'workspace', locator: 'cropped.jpg' } as const;
+      nodeRevisions.record(vevaviId, cropped, { id: 'first', origin: 'user', ...picture });
+      return changedVevaviNodeUpserts(canvas.documents, vevaviId, [cropped]);
+    });
+    const seen = () => [node('group').data.groupMemberCount, node('photo').data.title];
+    expect(seen()).toEqual([1, 'The lake']);
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(seen()).toEqual([0, 'The lake']);
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(seen()).toEqual([0, 'photo']);
+    expect(shown()).toEqual(stored());
   });
 
   it('gives its file another name when it comes back and another card has taken it', () => {

@@ -161,6 +161,11 @@ export class VevaviRevisionService {
     return this.#deps.historyStacks.asAgent(change, orderedAt);
   }
 
+  /** The user has gone on from the card: undo takes back what they enter there later without what was done before. */
+  leaveNode(nodeId: string): void {
+    this.#deps.historyStacks.leave(nodeId);
+  }
+
   isChangedByUserSince(vevaviId: string, time: string): boolean {
     const since = this.#deps.history.listFrom(vevaviId, 'undo', { createdAt: time });
     return since.some(({ id }) => historyAuthor(id) === 'user');

@@ -85,10 +85,13 @@ export class VevaviStepEffects {
     return isOrderedText || recipe.externalExecutionId !== undefined;
   }
 
-  /** Tracks of the music package cost nothing, and can be put on the card again. */
+  /** Tracks of the music package cost nothing, and can be put on the card again. Redo writes again what the user has written. */
   #isFree({ id, currentRevisionId }: VevaviHistoryNode): boolean {
-    const { recipe } = (currentRevisionId && this.#deps.nodeRevisions.find(id, currentRevisionId)) || {};
-    return isRecord(recipe) && recipe.provider === 'local.music-package';
+    const revision = currentRevisionId === undefined ? undefined : this.#deps.nodeRevisions.find(id, currentRevisionId);
+    if (!revision) return false;
+    const { recipe, origin, agentRunId, contentKind } = revision;
+    const isWritten = contentKind === 'text' && origin === 'user' && agentRunId === undefined;
+    return isWritten || (isRecord(recipe) && recipe.provider === 'local.music-package');
   }
 }
 

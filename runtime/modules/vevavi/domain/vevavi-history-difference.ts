@@ -1,4 +1,6 @@
 import type { VevaviEdge, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../../../shared/values/is-record.js';
+import { parseJson } from '../../../../shared/values/parse-json.js';
 
 /** A node as undo keeps it. */
 export interface VevaviHistoryNode {
@@ -48,7 +50,7 @@ export interface VevaviHistoryDifference {
 
 /** What leads from `present` back to `other`, when both have all that separates them. */
 export function historyDifference(other: VevaviRows, present: VevaviRows): VevaviHistoryDifference {
-  const nodes = [...other.nodes.values()].filter((node) => !isSameButMeasured(node, present.nodes.get(node.id)));
+  const nodes = [...other.nodes.values()].filter((node) => !isSameToUser(node, present.nodes.get(node.id)));
   const rewritten = nodes.flatMap(({ id, currentRevisionId }) => {
     const node = present.nodes.get(id);
     return node && node.currentRevisionId !== currentRevisionId ? [[id, node.currentRevisionId ?? ''] as const] : [];
@@ -136,9 +138,21 @@ export function isSameNode(node: VevaviHistoryNode, other: VevaviHistoryNode | u
   return other !== undefined && members.every((member) => node[member] === other[member]);
 }
 
-/** Whether at most the size is another one at which it was last drawn. What somebody has chosen is in its data. */
-function isSameButMeasured(node: VevaviHistoryNode, other: VevaviHistoryNode | undefined): boolean {
-  return other !== undefined && isSameNode({ ...node, width: other.width, height: other.height }, other);
+/**
+ * Whether at most that is different which nobody has chosen: the size at which a card was last drawn, and how many cards a
+ * group has. What somebody has chosen is in the data.
+ */
+function isSameToUser(node: VevaviHistoryNode, other: VevaviHistoryNode | undefined): boolean {
+  if (other === undefined) return false;
+  const { width, height } = other;
+  const isCounted = node.kind === 'group' && node.dataJson !== other.dataJson;
+  const dataJson = isCounted && uncounted(node) === uncounted(other) ? other.dataJson : node.dataJson;
+  return isSameNode({ ...node, width, height, dataJson }, other);
+}
+
+function uncounted({ dataJson }: VevaviHistoryNode): string {
+  const data = parseJson(dataJson);
+  return isRecord(data) ? JSON.stringify({ ...data, groupMemberCount: undefined }) : dataJson;
 }
 
 /** Whether at most its place is another one. */
