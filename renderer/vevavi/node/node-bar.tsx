@@ -12,6 +12,7 @@ import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { callCardMenu } from '../rules/node-element.js';
 import { onScreen, placeOf } from '../rules/rectangles.js';
+import { useOpenMap } from './open-map.js';
 import { type DrawnCards, othersInView } from './others-in-view.js';
 import { type BarName, type BarSize, type BarSizes, barRoom, type PlacedBars, placeBars } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
@@ -90,7 +91,8 @@ function NodeBar({
       const isOpened = element.querySelector('.generation-bar') !== null;
       // What counts is how large it is unfolded.
       if (isOpened || !wasFolded.current) {
-        onMeasure({ width: element.offsetWidth, height: element.offsetHeight, isOpened });
+        const isOfOrder = !isOpened && element.querySelector('.folded-prompt') === null;
+        onMeasure({ width: element.offsetWidth, height: element.offsetHeight, isOpened, isOfOrder });
       }
     };
     measure();
@@ -155,6 +157,7 @@ function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
   const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
   const { transform, width, height } = useViewportStore();
   const restsAt = useRestingView(stores.viewportStore);
+  const map = useOpenMap();
   const isDragged = useVevaviView(({ cardsDragged }) => cardsDragged);
   const chosen = useRef<{ at?: string; size?: string; bars: PlacedBars }>({ bars: {} });
   const [x, y, zoom] = transform;
@@ -167,7 +170,7 @@ function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
   const isStill = size === chosen.current.size && !isMoving;
   const places = card
     ? placeBars(
-        { card: onScreen(card, view.viewport), stage: view.stage, others: othersInView(cardsOf(stores), view) },
+        { card: onScreen(card, view.viewport), stage: view.stage, others: othersInView(cardsOf(stores), view), map },
         sizes,
         {
           stood,

@@ -43,12 +43,12 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
   [
     'opened at its card, over others where it hides least',
     { ...opened, card: at(400, 300), others: [...around.slice(0, 6), at(400, 560), at(610, 560)] },
-    { x: 392.75, y: 504 },
+    { x: 560, y: 516 },
   ],
   [
     'opened over other cards before it hides those from which its own is made',
     { ...opened, card: at(400, 300), others: [at(180, 90, 640), { ...at(180, 510, 640), weight: 2 }] },
-    { x: 400, y: 123 },
+    { x: 8, y: 123 },
   ],
   [
     'opened as far off as there is room, rather than over those from which its own is made',
@@ -243,4 +243,75 @@ test('the bars of a card stay while others come beside it, and a prompt opens wh
 
   // Where only the line would have room, it stands elsewhere from the beginning.
   expect(placeBars({ ...scene, card: at(400, 460) }, sizes, afresh).prompt?.y).toBe(339);
+});
+
+/** Boards on which somebody has called for a prompt or a tool, as they lay on the screen. */
+const boards = {
+  'a draft above a group': {
+    card: at(259, 90, 76, 76),
+    others: [
+      at(45, 206, 200, 28),
+      ...[64, 188, 326].flatMap((x) => [
+        at(x, 236, 77, 58),
+        at(x, 305, 67, 21),
+        at(x, 393, 77, 58),
+        at(x, 470, 67, 21),
+      ]),
+      ...[209, 291, 373].map((y) => at(502, y, 89, 51)),
+      ...[209, 317, 438].map((y) => at(637, y, 110, 80)),
+    ],
+    bar: { width: 432, height: 144 },
+  },
+  'a picture at the head of its column, with its line above its tools': {
+    card: at(450, 233, 68, 39),
+    others: [
+      ...[290, 345, 402].map((y) => at(450, y, 67, 38)),
+      ...[234, 290, 345].map((y) => at(541, y, 67, 38)),
+      ...[238, 320, 410].map((y) => at(664, y, 83, 60)),
+      ...[135, 229, 334].flatMap((x) => [at(x, 246, 58, 44), at(x, 298, 50, 16), at(x, 364, 58, 44)]),
+      at(545, 477, 83, 85),
+      ...[228, 297, 367].flatMap((x) => [at(x, 526, 61, 41), at(x, 586, 61, 41)]),
+      ...[451, 525, 600].map((x) => at(x, 586, 51, 51)),
+    ],
+    bar: { width: 432, height: 160 },
+    line: { width: 242, height: 42 },
+  },
+  'the crop of a picture above the open map of the canvas': {
+    card: at(47, 540, 108, 60),
+    others: [at(170, 80, 105, 85), ...[72, 162, 251].map((y) => at(697, y, 108, 60))],
+    bar: { width: 432, height: 303 },
+    map: at(16, 665, 220, 133),
+  },
+};
+
+test.each(Object.entries(boards))('what is opened for %s is close to it and covers nothing', (_name, board) => {
+  const { bar, ...scene } = { stage: { width: 790, height: 862 }, ...board };
+  const { line } = { line: undefined, ...board };
+  const sizes = { prompt: { ...bar, isOpened: true }, ...(line && { tools: tools.bar }) };
+  const stood = line ? placeBars(scene, { prompt: line, tools: tools.bar }, afresh) : {};
+  const placed = placeBars(scene, sizes, { stood, since: 'still' });
+  const { map } = { map: undefined, ...board };
+  for (const one of Object.values(placed)) {
+    expect([board.card, ...board.others, ...(map ? [map] : [])].filter((each) => overlaps(each, one, -3))).toEqual([]);
+  }
+  expect(overlaps(board.card, placed.prompt!, 40)).toBe(true);
+  if (placed.tools) expect(overlaps(placed.tools, placed.prompt!)).toBe(false);
+  expect(placeBars(scene, sizes, { stood: placed, since: 'still' })).toEqual(placed);
+});
+
+test('the question about an order, and the prompt after it, come where the prompt stood', () => {
+  const scene = {
+    card: at(619, 208, 106, 106),
+    stage: { width: 790, height: 860 },
+    others: boards['a draft above a group'].others,
+  };
+  const form = { prompt: { width: 432, height: 144, isOpened: true } };
+  const question = { prompt: { width: 432, height: 162, isOpened: true } };
+  const status = { prompt: { width: 300, height: 40, isOfOrder: true } };
+  let stood = placeBars(scene, form, afresh);
+  const { x, y } = stood.prompt!;
+  for (const sizes of [status, question, status, form, question, form]) {
+    stood = placeBars(scene, sizes, { stood, since: 'still' });
+    if (sizes !== status) expect(stood.prompt).toMatchObject({ x, y });
+  }
 });

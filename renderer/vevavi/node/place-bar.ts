@@ -7,7 +7,14 @@ const barDistance = 16;
 const distances = [barDistance, 4, 36, 56];
 /** What somebody has opened may stand this far from its card. */
 const fartherDistances = [96, 136, 168, 200];
-const mostDistance = 214;
+/** How much of another card may lie under it before anybody minds. */
+const edgeNoticed = 3;
+/** What it costs to open on the edge of another card. */
+const onEdgeOfCard = 2.5;
+/** How much of the edge of its own card a prompt may cover before it has to go elsewhere. An editor stays as far off. */
+const edgeOfOwn = 12;
+/** Beyond this it does not seem to belong to its card any more. */
+const mostDistance = 200;
 /** What nobody has called still belongs to its card here, beside its tools if those do. */
 const mostDistances = { card: 60, tools: 110, stage: Infinity, button: 26 };
 /** A bar without room at its card is a button near it. */
@@ -33,6 +40,8 @@ const viewControls = { width: 270, height: 40, bottom: 16 };
 export interface BarSize extends Size {
   /** The user has called for it, and it may lie over other cards. Whatever else shows at a card covers none. */
   isOpened?: boolean;
+  /** Says how an order stands, in place of the prompt with which it was given. */
+  isOfOrder?: boolean;
 }
 
 export interface BarPlace {
@@ -45,8 +54,12 @@ export interface BarPlace {
   tools?: Rectangle;
   /** The other cards in view: the next click may be for any of them. Those with more weight are covered last. */
   others?: readonly (Rectangle & { weight?: number })[];
-  /** What was pressed to open the bar, or where it stood open before the view moved. */
-  opensAt?: Rectangle & Pick<BarSize, 'isOpened'>;
+  /** The map of the canvas, while it is open: it lies over bars. */
+  map?: Rectangle;
+  /** Whether it may cover the edge of its card. Of a text that is written there, every letter stays in sight. */
+  mayTouchCard?: boolean;
+  /** What was pressed to open the bar. */
+  opensAt?: Rectangle;
 }
 
 /** A place that means the same for any size of the card and the bar. */
@@ -56,6 +69,8 @@ interface Standing {
   distance: number;
   /** How far along that side: 0.5 where their middles are level, and about 0 and 1 where they begin or end at one line. */
   share: number;
+  /** How high the bar was when it came beside its card: its upper edge stays when it grows. */
+  height?: number;
 }
 
 /** How far a bar can go along a side that is nearly as long as itself. */
@@ -76,8 +91,8 @@ const placesBeyond = (['bottom', 'top'] as const).flatMap((side) =>
   distances.flatMap((distance) => along('card', side, distance, sharesBeyond)),
 );
 const placesWhenOpened = [
-  ...placesAtCard,
-  ...sides.flatMap((side) => fartherDistances.flatMap((distance) => along('card', side, distance))),
+  ...sides.flatMap((side) => [...distances, ...fartherDistances].flatMap((distance) => along('card', side, distance))),
+  ...placesBeyond,
   ...lowerEdge,
 ];
 const placesOfButton = sides.flatMap((side) => foldedDistances.flatMap((distance) => along('card', side, distance)));
@@ -89,32 +104,43 @@ export interface PlacedBar extends Rectangle {
   isOpened?: boolean;
   /** Whether only its button shows. */
   isFolded?: boolean;
+  /** Where the prompt stood with which an order was given: the question about it comes there, and then the prompt again. */
+  openedAt?: Standing;
 }
+/** What has become of the card and the view since bars were placed. */
+type Since = 'still' | 'moving' | 'moved';
 export type PlacedBars = Partial<Record<BarName, PlacedBar>>;
 
 /**
  * Places the bars of a card clear of each other. They stay until something else comes there, and go along with their card as
- * long as they have room. A prompt opens where its line was pressed.
+ * long as they have room. For what the user has opened, the others make room.
  */
 export function placeBars(
-  scene: Pick<BarPlace, 'card' | 'stage' | 'others'>,
+  scene: Pick<BarPlace, 'card' | 'stage' | 'others' | 'map'>,
   sizes: BarSizes,
-  /** Where they stood last, and what has become of the card and the view since then. */
-  { stood, since }: { stood: PlacedBars; since: 'still' | 'moving' | 'moved' },
+  /** Where they stood last. */
+  { stood, since }: { stood: PlacedBars; since: Since },
 ): PlacedBars {
-  const placed: PlacedBars = {};
-  for (const name of ['tools', 'prompt'] as const) {
+  const { prompt } = sizes;
+  const place = (name: BarName, around: Pick<BarPlace, 'others' | 'tools'>) => {
     const [bar, before] = [sizes[name], stood[name]];
-    if (!bar) continue;
-    const wish: BarPlace = { ...scene, bar, side: name === 'tools' ? 'top' : 'bottom', tools: placed.tools };
+    if (!bar) return undefined;
+    const wish: BarPlace = { ...scene, ...around, bar, side: name === 'tools' ? 'top' : 'bottom' };
     const kept = before && !before.isOpened === !bar.isOpened ? goneAlong(before, wish) : undefined;
-    if (!isInView(wish)) placed[name] = outOfSight(kept ?? standAt(usualPlace(wish.side), bar, wish));
-    else if (kept && since === 'moving') placed[name] = kept;
-    else if (bar.isOpened)
-      placed[name] = placeOpened(wish, bar, { kept: since === 'still' ? kept : undefined, before });
-    else placed[name] = placeUncalled(wish, kept);
+    if (!isInView(wish)) return outOfSight(kept ?? standAt(usualPlace(wish.side), bar, wish));
+    if (kept && since === 'moving') return kept;
+    return bar.isOpened ? placeOpened(wish, { before, since }) : placeUncalled(wish, kept);
+  };
+  const { others = [] } = scene;
+  if (prompt?.isOpened) {
+    const opened = place('prompt', { others, tools: since === 'still' ? stood.tools : undefined })!;
+    const tools = place('tools', { others: [...others, opened] });
+    return { ...(tools && { tools }), prompt: opened };
   }
-  return placed;
+  const tools = place('tools', { others });
+  const line = place('prompt', { others, tools });
+  const openedAt = prompt?.isOfOrder && openPlaceOf(stood.prompt);
+  return { ...(tools && { tools }), ...(line && { prompt: { ...line, ...(openedAt && { openedAt }) } }) };
 }
 
 /** A bar that is wider than its card would look in from the side where the card has gone. */
@@ -133,16 +159,18 @@ const goneAlong = ({ at, isFolded }: Pick<PlacedBar, 'at' | 'isFolded'>, wish: B
 
 const asButton = (at: Standing, wish: BarPlace): PlacedBar => ({ ...standAt(at, foldedBar, wish), isFolded: true });
 
-function placeOpened(
-  wish: BarPlace,
-  bar: BarSize,
-  { kept, before }: { kept?: PlacedBar; before?: PlacedBar },
-): PlacedBar {
-  const { card, tools } = wish;
+/** Where an open bar stands, or has stood before it gave way to how its order stands. */
+const openPlaceOf = (before: PlacedBar | undefined) => (before?.isOpened ? before.at : before?.openedAt);
+
+function placeOpened(place: BarPlace, { before, since }: { before?: PlacedBar; since: Since }): PlacedBar {
+  const wish = { ...place, mayTouchCard: true };
+  const { card, bar, map } = wish;
+  const openedAt = openPlaceOf(before);
+  const last = openedAt && standAt(openedAt, bar, wish);
   // It grows with what is written there, and may not hide what that is about.
-  if (kept && !(tools && overlaps(kept, tools)) && coveredShare(card, kept) < 0.5) return kept;
-  const opensAt = before && standAt(before.at, before, wish);
-  return { ...bar, ...placeBar({ ...wish, opensAt }) };
+  if (last && since === 'still' && coveredShare(card, last) < 0.5 && !isUnder(map, last)) return last;
+  const { at, cost } = bestWhenOpened({ ...wish, opensAt: openedAt ? undefined : before });
+  return last && costOfOpened(last.at, wish) < cost + onEdgeOfCard ? last : standAt(at, bar, wish);
 }
 
 /**
@@ -174,7 +202,11 @@ function placeUncalled(wish: BarPlace, kept: PlacedBar | undefined): PlacedBar {
 const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
 
 const isClear = (place: Rectangle, wish: BarPlace) =>
-  !isOverOwn(place, wish) && !(wish.others ?? []).some((other) => overlaps(other, place, -pixel));
+  !isOverOwn(place, wish) &&
+  !isUnder(wish.map, place) &&
+  !(wish.others ?? []).some((other) => overlaps(other, place, -pixel));
+
+const isUnder = (map: Rectangle | undefined, place: Rectangle) => map !== undefined && overlaps(map, place);
 
 function isOverOwn(place: Rectangle, { card, tools }: BarPlace): boolean {
   const parts = place.width > foldedBar.width ? [withItsParts(card)] : partsOf(card);
@@ -200,10 +232,19 @@ const partsOf = ({ x, y, width, height }: Rectangle): Rectangle[] => [
   },
 ];
 
-/** Where somebody has opened a bar, it rather covers a part of other cards, or lies at the lower edge of the stage, than its own. */
+/**
+ * What somebody has opened stands close to its card, and on no other where there is free room. Without that, it rather covers a
+ * part of other cards, or lies at the lower edge of the stage, than its own.
+ */
 export function placeBar(wish: BarPlace): Point & { at: Standing } {
-  const at = cheapest(placesWhenOpened, wish, costOfOpened) ?? usualPlace(wish.side);
+  const { at } = bestWhenOpened(wish);
   return { ...pointOf(at, wish), at };
+}
+
+function bestWhenOpened(wish: BarPlace): { at: Standing; cost: number } {
+  const at = cheapest(placesWhenOpened, wish, costOfOpened) ?? usualPlace(wish.side);
+  const isBeside = at.side === 'left' || at.side === 'right';
+  return { at: isBeside ? { ...at, height: wish.bar.height } : at, cost: costOfOpened(at, wish) };
 }
 
 type CostOf = (at: Standing, wish: BarPlace) => number;
@@ -247,19 +288,47 @@ function costOfLine(at: Standing, wish: BarPlace): number {
 }
 
 function costOfOpened(at: Standing, wish: BarPlace): number {
-  const { card, bar, tools, opensAt, others = [] } = wish;
-  if (at.of === 'tools' && !tools) return Infinity;
+  const { card, bar, tools, map, opensAt, mayTouchCard, others = [] } = wish;
   const place = { ...bar, ...pointOf(at, wish) };
-  const way = wayTo(at, wish);
-  const hidden = others.reduce((sum, other) => sum + (other.weight ?? 1) * coveredShare(other, place), 0);
-  if (isOverOwn(place, wish)) {
-    return at.of === 'stage' ? 1_000 + hidden + coveredShare(withItsParts(card), place) + way : Infinity;
+  const way = distanceBetween(place, pointOf(usualPlace(wish.side), wish)) / 1_000;
+  const hidden = hiddenBy(place, others);
+  if (overlaps(card, place, mayTouchCard ? -edgeOfOwn : edgeOfOwn)) {
+    return at.of === 'stage' ? 1_000 + hidden + coveredShare(card, place) + way : Infinity;
   }
-  const isElsewhere = opensAt && coveredShare(opensAt, place) < 0.99;
-  const isPressed = opensAt && !opensAt.isOpened && !isElsewhere;
-  const isFar = !isPressed && !overlaps(card, place, mostDistance);
-  const loose = at.of === 'card' ? Math.abs(at.distance - barDistance) / 150 : 1;
-  return 3 * hidden + way + loose + (isElsewhere ? 10 : 0) + (isFar ? 100 + 10 * way : 0);
+  const isAtPressed = opensAt && coveredShare(opensAt, place) > 0.99;
+  const distance = isAtPressed ? 0 : distanceOf(place, card);
+  return (
+    hidden +
+    (isUnder(map, place) ? 100 : 0) +
+    way +
+    Math.max(0, distance - barDistance - titleHeight) / 80 +
+    Math.max(0, distance - mostDistance) / 20 +
+    (at.distance < barDistance ? 0.05 : 0) +
+    (opensAt && !isAtPressed ? 1 : 0) +
+    // The tools make room, and handles can be taken hold of as long as a part of them is free.
+    (tools && overlaps(tools, place) ? 0.3 : 0) +
+    (overlaps(withItsParts(card), place) ? 0.2 : 0) +
+    (overlaps(card, place, gripWidth) ? 2 : 0)
+  );
+}
+
+/** How much it looks as if something lay on other cards. Already an edge does, and many small ones count as one large one. */
+function hiddenBy(place: Rectangle, others: NonNullable<BarPlace['others']>): number {
+  let [edge, parts] = [0, 0];
+  for (const other of others) {
+    const { weight = 1 } = other;
+    if (!weight || !overlaps(other, place, -edgeNoticed)) continue;
+    edge = Math.max(edge, weight * onEdgeOfCard);
+    parts += weight * Math.sqrt(coveredShare(other, place) * coveredShare(place, other));
+  }
+  return edge + 4 * parts;
+}
+
+/** Between their nearest edges. */
+function distanceOf(one: Rectangle, other: Rectangle): number {
+  const x = Math.max(one.x - other.x - other.width, other.x - one.x - one.width, 0);
+  const y = Math.max(one.y - other.y - other.height, other.y - one.y - one.height, 0);
+  return Math.hypot(x, y);
 }
 
 /** Tools have their button beside the upper right corner of the card, prompts below the lower one. */
@@ -283,13 +352,13 @@ function costOfLastButton(at: Standing, wish: BarPlace): number {
   return 1_000 * hidden + distanceBetween(place, wish.card);
 }
 
-function pointOf({ of, side, distance, share }: Standing, { card, bar, stage, tools }: BarPlace): Point {
+function pointOf({ of, side, distance, share, height }: Standing, { card, bar, stage, tools }: BarPlace): Point {
   if (of === 'stage') return atLowerEdge(share, { bar, stage, tools });
   const one = (of === 'tools' && tools) || card;
   const title = one === card ? titleHeight : 0;
   const grips = one === card && bar.width > foldedBar.width ? barDistance : 0;
   const x = one.x + alongSide(share, one.width - bar.width);
-  const y = one.y + alongSide(share, one.height - bar.height);
+  const y = one.y + alongSide(share, one.height - (height ?? bar.height));
   const place = {
     top: { x, y: one.y - title - distance - bar.height },
     bottom: { x, y: one.y + one.height + distance },
