@@ -29,6 +29,7 @@ import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from '
 import { pictureOf, References } from './reference-chips.js';
 import { stepInBar } from './step-in-bar.js';
 import type { GenerationSettings } from './store-entries.js';
+import type { AgentAtCard } from './use-agent-at-card.js';
 import { barKey, useBarPrompt } from './use-bar-prompt.js';
 import { cardEntry, useCardEntry } from './use-card-entry.js';
 import { useDetachablePicker } from './use-detachable-picker.js';
@@ -38,6 +39,8 @@ import { useSentOrder } from './use-sent-order.js';
 
 export interface DirectGenerationBarProps extends DirectGenerationBarInput {
   onDetachedChange(detached: boolean): void;
+  /** The agent makes the content of the card, or asks whether it may. Nobody is to pay for it twice. */
+  agent?: AgentAtCard;
 }
 
 /** Makes the picture or the film of a card with a model of the user's choice, without the agent. */
@@ -142,7 +145,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
   const leaving = useLeaving(() => void props.onEntered());
   const outlook = generationOutlook({ model, written, parameters, node, references: referenceNodes });
   const isComplete = hasWords || model.promptRequired === false;
-  const canGenerate = !isSending && !generationBlocked && !outlook.isRefused && isComplete;
+  const canGenerate = !isSending && !generationBlocked && !props.agent && !outlook.isRefused && isComplete;
   const windowLabel = t(picker.expanded ? 'directGeneration.restoreEditor' : 'directGeneration.maximizeEditor');
 
   const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
@@ -325,10 +328,15 @@ function Subject({ node, model }: Pick<GenerationFormProps, 'node' | 'model'>): 
 
 /** What would become of the order, or what the last one took: the service names no price beforehand. */
 function noteOf(
-  { generationBlocked, generationRun }: Pick<GenerationFormProps, 'generationBlocked' | 'generationRun'>,
+  {
+    agent,
+    generationBlocked,
+    generationRun,
+  }: Pick<GenerationFormProps, 'agent' | 'generationBlocked' | 'generationRun'>,
   { key, values }: ReturnType<typeof generationOutlook>,
   t: Translate,
 ): string {
+  if (agent) return t(`directGeneration.agent.${agent}`);
   if (generationBlocked) return t('directGeneration.waitingForUpstream');
   const count = generationRun && key === 'directGeneration.requiresPower' ? pointsTakenBy(generationRun) : undefined;
   return count === undefined ? t(key, values) : t('directGeneration.tookPower', { count });

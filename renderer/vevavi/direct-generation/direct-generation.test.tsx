@@ -13,7 +13,7 @@ import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import type { DirectGenerationBarInput } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { DirectGenerationBar } from './direct-generation-bar.js';
+import { DirectGenerationBar, type DirectGenerationBarProps } from './direct-generation-bar.js';
 import {
   candidateModels,
   initialModel,
@@ -122,13 +122,13 @@ test('models that see no pictures are offered only where there are none', () => 
 /** An error of old, which need not be true any more. */
 const toRecover = JSON.stringify({ runtimeError: { code: 'ambrel_remote_recovery_required' } });
 
-function show(input: Partial<DirectGenerationBarInput> = {}) {
+function show(input: Partial<DirectGenerationBarProps> = {}) {
   const onGenerate = vi.fn(async () => true);
   const onApprovalRespond = vi.fn(async () => {});
   const onFetchPaid = vi.fn(async () => {});
   const onGiveUpPaid = vi.fn(async () => {});
   const node = card(`draft-${Math.random()}`, { draft: { requestedKind: 'image', prompt: 'A boat' } });
-  const bar = (changed: Partial<DirectGenerationBarInput>) => (
+  const bar = (changed: Partial<DirectGenerationBarProps>) => (
     <div className="node-bar" data-id={node.id}>
       <DirectGenerationBar
         node={node}
@@ -244,6 +244,17 @@ test('a draft gets what was entered at its bar, unless others have changed it si
   bar.unmount();
   expect(invoke.mock.lastCall).toEqual([{ ...command, prompt: 'A blue boat at dawn' }]);
   await vi.waitFor(() => expect(composerDrafts.written(barKey('asking'))).toBeUndefined());
+});
+
+test.each([
+  ['asks', 'Answer in the conversation'],
+  ['isAtWork', 'The agent is at work on it'],
+] as const)('nobody orders at a card what the agent orders for it: it %s', async (agent, note) => {
+  const { onGenerate } = show({ agent });
+  const [form] = document.querySelectorAll('form');
+  expect(form?.querySelector('[role="status"]')?.textContent).toBe(note);
+  act(() => form?.requestSubmit());
+  expect(onGenerate).not.toHaveBeenCalled();
 });
 
 test.each<[string, Partial<DirectGenerationBarInput>, string]>([

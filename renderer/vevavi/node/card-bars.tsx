@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { NodeBars as NodeBarInputs } from '../context/node-bar-inputs.js';
-import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
+import { DirectGenerationBar, type DirectGenerationBarProps } from '../direct-generation/direct-generation-bar.js';
+import { useAgentAtCard } from '../direct-generation/use-agent-at-card.js';
 import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
 import { FoldedPrompt, mediaLine, textLine, toolLine } from '../node-tools/folded-prompt.js';
 import { VevaviExpandImageBar } from '../node-tools/vevavi-expand-image-bar.js';
@@ -16,6 +17,7 @@ import { NodeCapabilityTools } from './node-capability-tools.js';
 /** The bars of a card. Each shows while its input is there. */
 export function CardBars({ node, bars }: { node: VevaviNode; bars: NodeBarInputs }): ReactNode {
   const [isDetached, setDetached] = useState(false);
+  const agent = useAgentAtCard(node.id);
   const { onOpenTool } = bars;
   return (
     <NodeBars
@@ -28,20 +30,24 @@ export function CardBars({ node, bars }: { node: VevaviNode; bars: NodeBarInputs
           />
         )
       }
-      prompt={promptBar(node, bars, setDetached)}
+      prompt={promptBar(node, bars, { onDetachedChange: setDetached, agent })}
       isPromptDetached={isDetached}
     />
   );
 }
 
 /** There is one at most. */
-function promptBar(node: VevaviNode, bars: NodeBarInputs, onDetachedChange: (isDetached: boolean) => void): ReactNode {
+function promptBar(
+  node: VevaviNode,
+  bars: NodeBarInputs,
+  state: Pick<DirectGenerationBarProps, 'onDetachedChange' | 'agent'>,
+): ReactNode {
   const { directGeneration, textGeneration, audioGeneration } = bars;
   const { imageTransformDraft, removeBackgroundDraft, expandImageDraft } = bars;
   if (directGeneration) {
     return (
       <FoldedPrompt {...mediaLine(directGeneration)}>
-        <DirectGenerationBar {...directGeneration} onDetachedChange={onDetachedChange} />
+        <DirectGenerationBar {...directGeneration} {...state} />
       </FoldedPrompt>
     );
   }

@@ -1,0 +1,13 @@
+import { useWorkspace } from '../../app/replica/use-workspace.js';
+
+/** What the agent does with a card that it fills itself. The question about that stands in the conversation. */
+export type AgentAtCard = 'asks' | 'isAtWork';
+
+export const useAgentAtCard = (nodeId: string): AgentAtCard | undefined =>
+  useWorkspace(({ snapshot }) => {
+    if (!snapshot?.activeAgentNodeIds?.includes(nodeId)) return undefined;
+    const asks = snapshot.activeSession?.runs.some(
+      ({ status, vevaviNodeId }) => status === 'waiting_approval' && !vevaviNodeId,
+    );
+    return asks ? 'asks' : 'isAtWork';
+  });
