@@ -11,6 +11,8 @@ const fartherDistances = [96, 136, 168, 200];
 const edgeNoticed = 3;
 /** What it costs to open on the edge of another card. */
 const onEdgeOfCard = 2.5;
+/** How much better another place has to be for what stands open while the view is moved. */
+const worthMoving = 1;
 /** How much of the edge of its own card a prompt may cover before it has to go elsewhere. An editor stays as far off. */
 const edgeOfOwn = 12;
 /** Beyond this it does not seem to belong to its card any more. */
@@ -170,7 +172,7 @@ function placeOpened(place: BarPlace, { before, since }: { before?: PlacedBar; s
   // It grows with what is written there, and may not hide what that is about.
   if (last && since === 'still' && coveredShare(card, last) < 0.5 && !isUnder(map, last)) return last;
   const { at, cost } = bestWhenOpened({ ...wish, opensAt: openedAt ? undefined : before });
-  return last && costOfOpened(last.at, wish) < cost + onEdgeOfCard ? last : standAt(at, bar, wish);
+  return last && costOfOpened(last.at, wish) < cost + worthMoving ? last : standAt(at, bar, wish);
 }
 
 /**
@@ -308,7 +310,7 @@ function costOfOpened(at: Standing, wish: BarPlace): number {
     // The tools make room, and handles can be taken hold of as long as a part of them is free.
     (tools && overlaps(tools, place) ? 0.3 : 0) +
     (overlaps(withItsParts(card), place) ? 0.2 : 0) +
-    (overlaps(card, place, gripWidth) ? 2 : 0)
+    (overlaps(card, place, gripWidth) ? 1 : 0)
   );
 }
 
