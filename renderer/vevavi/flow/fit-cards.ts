@@ -79,8 +79,11 @@ export async function bringIntoView(
   const y = before.y + (cards.y + cards.height / 2) * (before.zoom - zoom);
   const { clientWidth, clientHeight } = stage;
   const { side, top, bottom } = clearOf;
+  const [left, width] = [x + cards.x * zoom, cards.width * zoom];
+  // What lies only too high or too low comes straight up or down.
+  const isBeside = zoom !== before.zoom || left < 0 || left + width > clientWidth;
   const move = {
-    x: nearestMove(x + cards.x * zoom, cards.width * zoom, side, clientWidth - side),
+    x: isBeside ? nearestMove(left, width, side, clientWidth - side) : 0,
     y: nearestMove(y + cards.y * zoom, cards.height * zoom, top, clientHeight - bottom),
   };
   if (!move.x && !move.y && zoom === before.zoom) return;

@@ -17,6 +17,7 @@ import {
 import { placeOf } from '../rules/rectangles.js';
 import { clientPointOf } from './client-point.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
+import { notePursuit } from './fit-cards.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
 import { isBesideStage } from './use-pan-at-edge.js';
 
@@ -69,6 +70,7 @@ export function useNodeDrag(context: VevaviContext) {
           return void context.flow?.setViewport(current.view);
         const dragged = inSight(context, clientPointOf(event), nodes.length ? nodes : [node]);
         context.view.update({ raisedNodeIds: raised });
+        const before = newestEntryId(context);
         const sent = sendMove(context, current.start, {
           positions: absoluteNodePositions(current.start.nodes, dragged),
           assignments: groupAssignments(current.index, dragged),
@@ -76,6 +78,11 @@ export function useNodeDrag(context: VevaviContext) {
         void sent.finally(() =>
           context.view.update((state) => (state.raisedNodeIds === raised ? { raisedNodeIds: [] } : {})),
         );
+        void sent.then(() => {
+          const entryId = newestEntryId(context);
+          // Whoever takes the move back sees what they saw before it.
+          if (context.flow && entryId !== before) notePursuit(context.flow, { entryId, from: current.view });
+        });
       },
     } satisfies Partial<VevaviFlowViewProps>;
   }, [context]);
@@ -83,6 +90,8 @@ export function useNodeDrag(context: VevaviContext) {
   useEffect(() => () => endDrag(context, drag), [context]);
   return handlers;
 }
+
+const newestEntryId = ({ conversation }: VevaviContext) => conversation?.vevaviHistory.entries[0]?.id;
 
 const leastInSight = 32;
 

@@ -404,6 +404,26 @@ test('undo and redo leave the view alone while a strip of the card is in sight, 
   await page.close();
 });
 
+test('undo of a drag that took the view along shows all as it was before, and redo as it was after', async () => {
+  const page = await openWhole('vevavi-tens');
+  const stage = (await page.locator('.stage').boundingBox())!;
+  const card = (await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first().boundingBox())!;
+  const before = await readView(page);
+  await page.mouse.move(card.x + card.width / 2, card.y + card.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(stage.x + stage.width - 4, stage.y + stage.height / 2, { steps: 5 });
+  await expect.poll(() => readView(page), inTime).not.toEqual(before);
+  await page.mouse.move(stage.x + stage.width / 2, stage.y + stage.height / 2, { steps: 5 });
+  await page.mouse.up();
+  await drawn(page);
+  const after = await readView(page);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => readView(page), inTime).toEqual(before);
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(() => readView(page), inTime).toEqual(after);
+  await page.close();
+});
+
 test('after as many steps of redo as of undo, however fast, the view is where it was', async () => {
   const page = await openWhole('vevavi-tens');
   await page.emulateMedia({ reducedMotion: 'no-preference' });
