@@ -1,11 +1,20 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
+import { pairsAstray } from './cards-astray.js';
+import { evenlyPlaced } from './cards-evenly-placed.js';
 import { isClearGap } from './close-parts.js';
-import { joinedLines } from './joined-lines.js';
-import { crookednessOf, differenceOf, neighboursOf, type Pair, usualDifference } from './level-neighbours.js';
+import { joinedLines, startsOf } from './joined-lines.js';
+import {
+  crookednessOf,
+  differenceOf,
+  neighboursOf,
+  type Pair,
+  pairsOfTwoLines,
+  usualDifference,
+} from './level-neighbours.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
-import { areEven, clearGaps, mostShared, usualGap } from './usual-gap.js';
+import { areEven, clearGaps, usualGap } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { type LayoutAxes, layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
@@ -41,79 +50,31 @@ export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards)
   const joining = level
     .filter((pair) => pair.filter((card) => inLine.has(card)).length === 1)
     .filter(isNearly(first, amongSelected));
-  const astray = level.filter(isAstray(level, first));
-  const placed = inLines(cards, { axes: first, level: [...nearly, ...joining, ...astray], pass: 'first' }, closeness);
-  const shared = sharedPlaces(placed, { first, second }, closeness.agreeWithin);
-  const beneathPlaced = neighboursOf(placed, second);
-  return inLines(
-    placed,
-    {
-      axes: second,
-      level: [...shared.filter(isNearly(second, closeness)), ...beneathPlaced.filter(isAstray(beneathPlaced, second))],
-      pass: 'second',
-    },
-    closeness,
-  );
+  const straight = [...nearly, ...joining, ...pairsAstray(level.filter(areCards), first)];
+  const placed = inLines(cards, { axes: first, level: straight, pass: 'first' }, closeness);
+  const across = neighboursOf(placed, second);
+  const nearlyShared = pairsSharing(across, placed, second, closeness.agreeWithin).filter(isNearly(second, closeness));
+  const shared = [...nearlyShared, ...pairsAstray(across.filter(areCards), second)];
+  return inLines(placed, { axes: second, level: shared, pass: 'second' }, closeness);
 }
-
-/**
- * Whether a pair comes from farther, because most cards of its two lines stand exactly level, or because one of the lines agrees
- * with further ones on its places, and all cards of the other line have one among these.
- */
-function isAstray(pairs: readonly CardPair[], axes: LayoutAxes) {
-  const { along, across, length } = axes;
-  const exact = pairs.filter(([one, other]) => areEven(one[along], other[along]));
-  const agreeing = graphComponents(
-    pairs.flat().map(({ nodeId }) => nodeId),
-    exact.map(([one, other]) => ({ source: one.nodeId, target: other.nodeId })),
-  );
-  const timesOfPlace = new Map(agreeing.flatMap((ids) => ids.map((id) => [id, ids.length] as const)));
-  const lines = listsByKey(pairs.map((pair) => [linesOf(pair, axes), pair]));
-  const cardsAt = listsByKey(pairs.flat().map((card) => [card[across], card.nodeId]));
-  const isWithin = (pair: CardPair) =>
-    2 * Math.abs(differenceOf(pair, axes)) <= Math.max(...pair.map((card) => card[length]));
-  const isLoose = (others: readonly CardPair[]) =>
-    [0, 1].some((at) => {
-      const line = others.map((pair) => pair[at]!);
-      return (
-        others.length > 1 &&
-        others.every((pair) => isWithin(pair) && timesOfPlace.get(pair[1 - at]!.nodeId)! > 2) &&
-        line.every(({ nodeId }) => timesOfPlace.get(nodeId) === 1) &&
-        new Set(cardsAt.get(line[0]![across])).size === line.length
-      );
-    });
-  return (pair: CardPair) => {
-    const others = lines.get(linesOf(pair, axes))!;
-    const level = others.filter((each) => exact.includes(each));
-    return (
-      !pair.some(({ isGroup }) => isGroup) &&
-      isWithin(pair) &&
-      ((level.length > 1 && 2 * level.length >= others.length) || isLoose(others))
-    );
-  };
-}
-
-const linesOf = (pair: CardPair, { across }: LayoutAxes) => pair.map((card) => card[across]).join();
 
 /** The cards of each two neighbouring lines that are to stand at the same place in both. */
-function sharedPlaces(
+function pairsSharing(
+  neighbours: readonly CardPair[],
   cards: readonly LinedCard[],
-  { first, second }: Record<'first' | 'second', LayoutAxes>,
+  axes: LayoutAxes,
   agreeWithin: number,
 ): CardPair[] {
   const starts = new Map<number, LinedCard>();
-  for (const card of cards.toSorted((one, other) => other[second.along] - one[second.along])) {
-    starts.set(card[first.along], card);
+  for (const card of cards.toSorted((one, other) => other[axes.along] - one[axes.along])) {
+    starts.set(card[axes.across], card);
   }
-  const isStart = (card: LinedCard) => starts.get(card[first.along]) === card;
-  const ofTwoLines = listsByKey(
-    neighboursOf(cards, second).map((pair) => [pair.map((card) => card[first.along]).join(), pair]),
-  );
-  return [...ofTwoLines.values()].flatMap((pairs) => {
+  const isStart = (card: LinedCard) => starts.get(card[axes.across]) === card;
+  return pairsOfTwoLines(neighbours, axes).flatMap((pairs) => {
     const isWithin = (pair: CardPair, usual: number, most: number) =>
-      Math.abs(differenceOf(pair, second) - usual) <= most;
-    if (crookednessOf(pairs, second) <= agreeWithin) {
-      const usual = usualDifference(pairs, second);
+      Math.abs(differenceOf(pair, axes) - usual) <= most;
+    if (crookednessOf(pairs, axes) <= agreeWithin) {
+      const usual = usualDifference(pairs, axes);
       return pairs.filter((pair) => isWithin(pair, usual, 1.5 * placementGap));
     }
     // Others still begin at one place.
@@ -274,74 +235,6 @@ function inLines(
   return cards.map((card) => ({ ...card, [along]: placed.get(card)! }));
 }
 
-/**
- * Where lines begin: where a card stands at even distances, or else where most stand. Of several such places, it is the one
- * that makes the gaps on both sides most alike.
- */
-function startsOf(
-  lines: readonly (readonly LinedCard[])[],
-  {
-    axes: { along, length },
-    before,
-    held,
-  }: { axes: LayoutAxes; before: ReadonlyMap<LinedCard, readonly LinedCard[]>; held: ReadonlySet<LinedCard> },
-): number[] {
-  const behind = listsByKey([...before].flatMap(([card, inWay]) => inWay.map((other) => [other, card] as const)));
-  const places = new Map<LinedCard, number>();
-  const offers = lines.map((line) => {
-    const offered = mostShared([...line, ...line.filter((card) => held.has(card))].map((card) => card[along]));
-    for (const card of line) places.set(card, offered[0]!);
-    return offered;
-  });
-  return lines.map((line, at) => {
-    const ends = line.flatMap((card) => before.get(card)!.map((other) => places.get(other)! + other[length]));
-    const nexts = line.flatMap((card) => (behind.get(card) ?? []).map((other) => places.get(other)! - card[length]));
-    const unevenness = (place: number) =>
-      ends.length > 0 && nexts.length > 0 ? Math.abs(place - Math.max(...ends) - (Math.min(...nexts) - place)) : 0;
-    const [start] = offers[at]!.toSorted((one, other) => unevenness(one) - unevenness(other));
-    for (const card of line) places.set(card, start!);
-    return start!;
-  });
-}
-
-/**
- * Cards that stand at even distances in their row or column. One that shares the places of all its cards with another one
- * holds none of them.
- */
-function evenlyPlaced(cards: readonly LinedCard[], level: readonly CardPair[], axes: LayoutAxes): Set<LinedCard> {
-  const { along, across, length } = axes;
-  const next = new Map(
-    neighboursOf(cards, crossOf(axes)).filter(([one, other]) => areEven(one[across], other[across])),
-  );
-  const gapBehind = (card: LinedCard) => {
-    const other = next.get(card);
-    return other ? other[along] - card[along] - card[length] : -1;
-  };
-  const runs: LinedCard[][] = [];
-  const inRun = new Set<LinedCard>();
-  for (const first of cards.toSorted((one, other) => one[along] - other[along])) {
-    const gap = gapBehind(first);
-    if (inRun.has(first) || gap < 0) continue;
-    const run = [first];
-    for (
-      let last = first;
-      next.has(last) && Math.abs(gapBehind(last) - gap) <= placementGap / 4;
-      last = next.get(last)!
-    )
-      run.push(next.get(last)!);
-    if (run.length < 3) continue;
-    runs.push(run);
-    for (const card of run.slice(0, -1)) inRun.add(card);
-  }
-  const ofTwoLines = [...listsByKey(level.map((pair) => [linesOf(pair, axes), pair])).values()];
-  const isExact = ([one, other]: CardPair) => areEven(one[along], other[along]);
-  const isShared = (run: readonly LinedCard[]) => {
-    const sharing = ofTwoLines.filter((pairs) => run.every((card) => pairs.some((pair) => pair.includes(card))));
-    return sharing.length > 0 && !sharing.some((pairs) => pairs.every(isExact));
-  };
-  return new Set(runs.filter((run) => !isShared(run)).flat());
-}
-
 /** Rows that share no columns have usual gaps of their own, by their places, if there are enough to tell. */
 function gapsOfParts(
   lines: readonly (readonly LinedCard[])[],
@@ -410,5 +303,6 @@ function cardsBefore(
   );
 }
 
+const areCards = (pair: CardPair) => !pair.some(({ isGroup }) => isGroup);
 const isText = ({ hasNameAbove, isGroup }: LinedCard) => hasNameAbove === false && !isGroup;
 const hasNameAbove = (card: LinedCard) => card.hasNameAbove;

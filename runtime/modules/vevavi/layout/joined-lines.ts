@@ -1,7 +1,16 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { byNearness, type Pair } from './level-neighbours.js';
-import { areEven } from './usual-gap.js';
+import { areEven, mostShared } from './usual-gap.js';
 import type { LayoutAxes } from './vevavi-layout-coordinates.js';
+
+interface LineRules<Card> {
+  axes: LayoutAxes;
+  /** Which cards stand in the way of each. */
+  before: ReadonlyMap<Card, readonly Card[]>;
+  /** Cards that hold their places. */
+  held: ReadonlySet<Card>;
+}
 
 /** How far a card of a line may stand behind another one of it. */
 const mostUneven = 104;
@@ -15,7 +24,7 @@ const mostPushed = 48;
 export function joinedLines<Card extends Rectangle>(
   cards: readonly Card[],
   pairs: readonly Pair<Card>[],
-  { axes, before, held }: { axes: LayoutAxes; before: ReadonlyMap<Card, readonly Card[]>; held: ReadonlySet<Card> },
+  { axes, before, held }: LineRules<Card>,
 ): Card[][] {
   const lineOf = new Map(cards.map((card) => [card, [card]]));
   const linesBefore = (line: readonly Card[], start = -Infinity) =>
@@ -56,6 +65,32 @@ export function joinedLines<Card extends Rectangle>(
     for (const card of next) lineOf.set(card, line);
   }
   return inOrder([...new Set(lineOf.values())], linesBefore);
+}
+
+/**
+ * Where lines begin: where a card stands at even distances, or else where most stand. Of several such places, it is the one
+ * that makes the gaps on both sides most alike.
+ */
+export function startsOf<Card extends Rectangle>(
+  lines: readonly (readonly Card[])[],
+  { axes: { along, length }, before, held }: LineRules<Card>,
+): number[] {
+  const behind = listsByKey([...before].flatMap(([card, inWay]) => inWay.map((other) => [other, card] as const)));
+  const places = new Map<Card, number>();
+  const offers = lines.map((line) => {
+    const offered = mostShared([...line, ...line.filter((card) => held.has(card))].map((card) => card[along])).values;
+    for (const card of line) places.set(card, offered[0]!);
+    return offered;
+  });
+  return lines.map((line, at) => {
+    const ends = line.flatMap((card) => before.get(card)!.map((other) => places.get(other)! + other[length]));
+    const nexts = line.flatMap((card) => (behind.get(card) ?? []).map((other) => places.get(other)! - card[length]));
+    const unevenness = (place: number) =>
+      ends.length > 0 && nexts.length > 0 ? Math.abs(place - Math.max(...ends) - (Math.min(...nexts) - place)) : 0;
+    const [start] = offers[at]!.toSorted((one, other) => unevenness(one) - unevenness(other));
+    for (const card of line) places.set(card, start!);
+    return start!;
+  });
 }
 
 /** Not recursive: very many lines may follow one another. */

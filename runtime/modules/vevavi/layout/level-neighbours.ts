@@ -1,4 +1,5 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import type { LayoutAxes } from './vevavi-layout-coordinates.js';
 
@@ -37,6 +38,12 @@ export function neighboursOf<Card extends Rectangle>(cards: readonly Card[], axe
     return true;
   });
 }
+
+/** The pairs of each two lines that stand across the axis. */
+export const pairsOfTwoLines = <Card extends Rectangle>(
+  pairs: readonly Pair<Card>[],
+  { across }: LayoutAxes,
+): Pair<Card>[][] => [...listsByKey(pairs.map((pair) => [pair.map((card) => card[across]).join(), pair])).values()];
 
 /** How much farther the second one of a pair stands. */
 export const differenceOf = ([one, other]: Pair<Rectangle>, { along }: LayoutAxes) => other[along] - one[along];

@@ -7,8 +7,8 @@ const leastGap = 8;
 /** The gap that people have chosen, as far as can be seen: the one that most share, or else one in the middle. */
 export function usualGap(gaps: readonly number[], least = 0): number | undefined {
   const clear = withoutAccidental(clearGaps(gaps));
-  const [shared] = mostShared(clear);
-  if (shared === undefined || timesOf(shared, clear) > Math.max(1, clear.length / 4)) return shared;
+  const { values, times } = mostShared(clear);
+  if (times > Math.max(1, clear.length / 4) || clear.length === 0) return values[0];
   return Math.max(least, clear[(clear.length - 1) >> 1]!);
 }
 
@@ -22,12 +22,16 @@ function withoutAccidental(gaps: readonly number[]): readonly number[] {
 export const clearGaps = (gaps: readonly number[]) =>
   gaps.filter((gap) => gap >= 0 && gap < Infinity).sort((one, other) => one - other);
 
-/** The values that most share, the least first. */
-export function mostShared(values: readonly number[]): number[] {
-  const shares = values.map((value) => ({ value, times: timesOf(value, values) }));
-  const most = Math.max(...shares.map(({ times }) => times));
-  return shares.flatMap(({ value, times }) => (times === most ? value : [])).sort((one, other) => one - other);
+/** The values that most share, the least first, and how many share each. */
+export function mostShared(values: readonly number[]): { values: number[]; times: number } {
+  const inTurn = values.toSorted((one, other) => one - other);
+  let shared: { values: number[]; times: number } = { values: [], times: 0 };
+  let first = 0;
+  for (const [at, value] of inTurn.entries()) {
+    while (!areEven(inTurn[first]!, value)) first += 1;
+    const times = at - first + 1;
+    if (times > shared.times) shared = { values: [], times };
+    if (times === shared.times) shared.values.push(inTurn[first]!);
+  }
+  return shared;
 }
-
-export const timesOf = (value: number, values: readonly number[]) =>
-  values.filter((other) => other >= value && areEven(value, other)).length;
