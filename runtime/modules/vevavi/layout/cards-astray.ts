@@ -1,4 +1,4 @@
-import { type Pair, pairsOfTwoLines } from './level-neighbours.js';
+import { differenceOf, type Pair, pairsOfTwoLines } from './level-neighbours.js';
 import { areEven } from './usual-gap.js';
 import type { LayoutAxes, VevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
@@ -10,8 +10,8 @@ type CardPair = Pair<VevaviCard>;
  * which most cards stand exactly level, and those of a whole line beside one that agrees with further lines on its places.
  */
 export function pairsAstray<Card extends VevaviCard>(pairs: readonly Pair<Card>[], axes: LayoutAxes): Pair<Card>[] {
-  const { along, across, length } = axes;
-  const isExact = ([one, other]: CardPair) => areEven(one[along], other[along]);
+  const { across, length } = axes;
+  const isExact = (pair: CardPair) => areEven(differenceOf(pair, axes), 0);
   const agreeing = graphComponents(
     pairs.flat().map(({ nodeId }) => nodeId),
     pairs.filter(isExact).map(([one, other]) => ({ source: one.nodeId, target: other.nodeId })),
@@ -21,8 +21,8 @@ export function pairsAstray<Card extends VevaviCard>(pairs: readonly Pair<Card>[
   for (const card of pairs.flat()) {
     cardsAt.set(card[across], (cardsAt.get(card[across]) ?? new Set()).add(card.nodeId));
   }
-  const isWithin = ([one, other]: CardPair) =>
-    2 * Math.abs(one[along] - other[along]) <= Math.max(one[length], other[length]);
+  const isWithin = (pair: CardPair) =>
+    2 * Math.abs(differenceOf(pair, axes)) <= Math.max(...pair.map((card) => card[length]));
   /** Whether the cards at this side of the pairs are a whole line, and those at the other side stand as further ones do. */
   const isLoose = (side: 0 | 1, ofLines: readonly CardPair[]) =>
     cardsAt.get(ofLines[0]![side][across])!.size === ofLines.length &&

@@ -1,5 +1,5 @@
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
-import { neighboursOf, type Pair, pairsOfTwoLines } from './level-neighbours.js';
+import { differenceOf, neighboursOf, type Pair, pairsOfTwoLines } from './level-neighbours.js';
 import { areEven } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { type LayoutAxes, layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
@@ -36,7 +36,7 @@ export function evenlyPlaced<Card extends VevaviCard>(
     pairsOfTwoLines(level, axes).flatMap((pairs) => {
       const ofLines = {
         members: new Set(pairs.flat()),
-        isExact: pairs.every((pair) => areEven(...startsOf(pair, axes))),
+        isExact: pairs.every((pair) => areEven(differenceOf(pair, axes), 0)),
       };
       return [...ofLines.members].map((card) => [card, ofLines] as const);
     }),
@@ -47,5 +47,3 @@ export function evenlyPlaced<Card extends VevaviCard>(
   };
   return new Set(runs.filter((run) => run.length > 2 && !isShared(run)).flat());
 }
-
-const startsOf = ([one, other]: Pair<VevaviCard>, { along }: LayoutAxes) => [one[along], other[along]] as const;

@@ -103,12 +103,16 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
   };
 }
 
-/** Pictures of one width stand at one distance, although their captions reach over them by a little more or less. */
+/**
+ * Pictures of one width stand at one distance, although their captions reach over them by a little more or less. They make no
+ * room for one that would still be clear of the next without it.
+ */
 function evenWidths(pictures: readonly Card[], extents: ReadonlyMap<string, Rectangle>): Map<string, number> {
   const captioned = pictures.flatMap(({ nodeId, groupId, x, width }) => {
     const extent = extents.get(nodeId);
-    const needed = extent ? extent.x + extent.width - x : 0;
-    return needed > 0 ? { nodeId, alike: `${groupId} ${width}`, needed } : [];
+    if (!extent) return [];
+    const whole = extent.x + extent.width - x;
+    return { nodeId, alike: `${groupId} ${width}`, needed: whole - width > placementGap - captionGap ? whole : width };
   });
   const widest = listsByKey(captioned.map(({ alike, needed }) => [alike, needed]));
   return new Map(captioned.map(({ nodeId, alike }) => [nodeId, Math.max(...widest.get(alike)!)]));
@@ -137,7 +141,7 @@ function captionsInPlace(captionsOf: ReadonlyMap<Card, readonly Card[]>): Map<Ca
     const usual = clear[(clear.length - 1) >> 1] ?? captionGap;
     return rows.flatMap((row) => {
       // None gets so far below its picture that it would no longer be its caption.
-      const lowest = Math.min(...row.map(({ height }) => height)) + farthestCaption;
+      const lowest = Math.min(...row.map(({ height }) => height)) + farthestCaption - 1;
       const top = Math.min(heightOf(row) + usual, lowest);
       return row.flatMap((picture) =>
         captionsOf
