@@ -254,6 +254,27 @@ it('takes the frame of a group back with the picture for which it has grown', as
   expect(width()).toBe(before);
 });
 
+it('calls a card that has had one of several pictures after those that follow, and leaves its place in its group', async () => {
+  const { services, vevaviId, note, draft, picture, deliver } = openStudio();
+  const order = (title: string) => {
+    const pictures = [1, 2].map((number) => ({ ...picture(`${title} ${number}`), width: 900, height: 900 }));
+    return deliver(pictures, { targetNodeId: draft, title, description: title });
+  };
+  await order('A boat');
+  const { groupId } = services.vevaviGrouping.createGroup(vevaviId, { title: 'Boats', nodeIds: [note, draft] });
+  const cardOf = (nodeId: string) => services.vevaviDocuments.findNodeRecord(vevaviId, nodeId)!;
+  const frame = () => [cardOf(groupId).position, cardOf(groupId).data.width, cardOf(groupId).data.height];
+  const { x, y } = cardOf(draft).position;
+  services.vevaviNodeGeometryMutations.move({
+    sessionOrVevaviId: vevaviId,
+    positions: [{ nodeId: draft, x: x + 40, y: y + 40 }],
+  });
+  const before = frame();
+  await order('A ship');
+  expect(cardOf(draft)).toMatchObject({ groupId, data: { title: 'A ship 1' } });
+  expect(frame()).toEqual(before);
+});
+
 it('makes results of one order as large as the card that has the first one, in a row within its group', async () => {
   const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
   const { vevaviGrouping, vevaviNodeGeometryMutations: geometry } = services;

@@ -27,6 +27,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     vevaviPlacesAtHand: (id, arrangements, hand) => services.vevaviNodePlacement.atHand(id, arrangements, { hand }),
     nextVevaviPlacesTogether: (...input) => services.vevaviNodePlacement.nextTogether(...input),
     vevaviPlaceOfCopies: (...input) => services.vevaviNodePlacement.forCopies(...input),
+    nextPlaceForTool: (...input) => services.vevaviNodePlacement.nextForTool(...input),
     nextResultPositions: (...input) => services.vevaviNodePlacement.nextForResults(...input),
 
     commitVevaviFileJournal: (journal) => services.vevaviFileJournal.commit(journal),

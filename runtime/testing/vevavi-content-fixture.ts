@@ -49,6 +49,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     ...canvas.host,
     nextVevaviNodePosition: (_id, sourceNodeIds = []) => ({ x: 1_000, y: sourceNodeIds.length }),
     nextVevaviNodePositions: (_id, sizes) => sizes.map((_, index) => ({ x: 1_000 * index, y: 0 })),
+    nextPlaceForTool: () => ({ x: 1_000, y: 1 }),
     vevaviPlacesAtHand: (_id, [cards]) => cards!.map(({ x, y }) => ({ x, y })),
     nextVevaviPlacesTogether: (_id, [cards], sourceNodeIds = []) =>
       cards!.map(({ x, y }) => ({ x: x + 1_000, y: y + sourceNodeIds.length })),

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
+import { useVevaviView } from '../../vevavi/context/window-parts.js';
 import { AgentConversationStarter } from '../composer-footer/agent-conversation-starter.js';
 import { AgentTimeline, type AgentTimelineProps } from './agent-timeline.js';
 import type { SessionChoice } from './use-session-choice.js';
@@ -20,7 +21,8 @@ export function PanelTimeline({
 }): ReactNode {
   const open = useOpenRuns(drafting);
   const items = useTimeline(drafting, open);
-  if (items.length || open.approvalRun || open.interactionRun) {
+  const isResultUnseen = useVevaviView(({ unseenResults }) => unseenResults !== undefined);
+  if (items.length || isResultUnseen || open.approvalRun || open.interactionRun) {
     return <AgentTimeline key={draftKey} items={items} {...open} {...timeline} />;
   }
   return <AgentConversationStarter ui={ui} disabled={startingBlocked} onStart={onStart} />;

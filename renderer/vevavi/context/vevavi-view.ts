@@ -84,7 +84,7 @@ export interface VevaviViewState {
   placedNodeIds?: string[];
   /** Says what was done just now and cannot be seen on the canvas. Each has an object of its own. */
   unseenWork?: { said: string };
-  /** What the agent has made out of sight, until the user sees some of it. `show` goes there. */
+  /** What was made out of sight, until the user sees most of it. `show` goes there. */
   unseenResults?: { nodeIds: string[]; show(): void };
   preview?: ArtifactPreview;
 

@@ -33,9 +33,9 @@ async function openWithAgent(nodes: VevaviNode[]) {
   return {
     ...page,
     view: () => page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform,
-    async tellRun(status: AgentRun['status']) {
+    async tellRun(status: AgentRun['status'], vevaviNodeId?: string) {
       const value = { streamId: 'runs', fromRevision: revision, toRevision: ++revision, sessionId: 'session-1' };
-      const replace = { type: 'replace' as const, runs: [{ ...run, status, steps: [] }] };
+      const replace = { type: 'replace' as const, runs: [{ ...run, status, vevaviNodeId, steps: [] }] };
       const delta = {
         domain: 'agent.runs.delta' as const,
         value: { ...value, changes: [replace] as [typeof replace] },
@@ -65,6 +65,19 @@ test.each([
   await rest(400);
   expect(page.selected()).toEqual(['idea']);
   expect(document.activeElement?.getAttribute('data-id')).toBe('idea');
+  expect(page.view()).not.toBe(before);
+  expect(page.text()).not.toContain(showOnCanvas);
+});
+
+test('leads to results of an order at a card that came out of sight', async () => {
+  const page = await openWithAgent([madeByAgent('first', 600), madeByAgent('second', 9_000)]);
+  await page.tellRun('running', 'first');
+  await page.tellRun('completed', 'first');
+  const before = page.view();
+  expect(page.text()).toContain(showOnCanvas);
+  await page.user.press(showOnCanvas);
+  await rest(400);
+  expect(page.selected()).toEqual(['first', 'second']);
   expect(page.view()).not.toBe(before);
   expect(page.text()).not.toContain(showOnCanvas);
 });

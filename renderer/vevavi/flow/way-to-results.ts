@@ -1,14 +1,14 @@
 import { useEffect } from 'react';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
-import { conversationRuns } from '../../agent/references/run-classification.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { cardsInView, focusSelection, goAfter, showCards } from './fit-cards.js';
+import { coveredShare, onCanvas, placeOf } from '../rules/rectangles.js';
+import { focusSelection, goAfter, showCards, shownFor } from './fit-cards.js';
 
 /** The view goes to the cards within this time, if the user has left it to the agent. */
 const followedMs = 600;
 
-/** Lets the conversation lead to what the agent has made while the user was at work elsewhere. */
+/** Lets the conversation lead to what was made out of sight: by the agent, or for an order at a card. */
 export function useWayToResults(context: VevaviContext): void {
   const nodeIds = useWorkspace(({ snapshot }) => (snapshot ? resultsOf(snapshot) : []));
   useEffect(() => {
@@ -22,7 +22,7 @@ export function useWayToResults(context: VevaviContext): void {
       void goAfter(context, () => showCards(context, nodeIds)).then(() => focusSelection(context));
     };
     const timer = setTimeout(() => {
-      if (!isAnyInView(context, nodeIds)) view.update({ unseenResults: { nodeIds, show } });
+      if (!areInView(context, nodeIds)) view.update({ unseenResults: { nodeIds, show } });
     }, followedMs);
     return () => clearTimeout(timer);
   }, [context, nodeIds]);
@@ -31,16 +31,25 @@ export function useWayToResults(context: VevaviContext): void {
 /** Nobody needs a way to what they see. */
 export function forgetSeenResults(context: VevaviContext): void {
   const { unseenResults } = context.view.getState();
-  if (unseenResults && isAnyInView(context, unseenResults.nodeIds)) context.view.update({ unseenResults: undefined });
+  if (unseenResults && areInView(context, unseenResults.nodeIds)) context.view.update({ unseenResults: undefined });
 }
 
-function isAnyInView({ flow, stage }: VevaviContext, nodeIds: readonly string[]): boolean {
-  return Boolean(flow && stage.current && cardsInView(flow, stage.current, nodeIds).length);
+/** Whether the user sees most of them, and more than an edge of each of these. */
+function areInView({ flow, stage: { current } }: VevaviContext, nodeIds: readonly string[]): boolean {
+  if (!flow || !current) return false;
+  const { clientWidth: width, clientHeight: height } = current;
+  const view = onCanvas({ x: 0, y: 0, width, height }, flow.getViewport());
+  const seen = shownFor(flow, [...nodeIds]).filter((id) => {
+    const node = flow.getInternalNode(id);
+    const card = node && placeOf(node);
+    return card && Math.max(coveredShare(card, view), coveredShare(view, card)) > 0.6;
+  });
+  return seen.length * 2 > nodeIds.length;
 }
 
-/** What the last task of the conversation has made or written, once it is over. */
+/** What the last task has made or written, once it is over. */
 function resultsOf({ activeSession, activeVevavi }: AppSnapshot): string[] {
-  const runs = conversationRuns(activeSession?.runs ?? []).filter(({ kernel }) => kernel === 'pi');
+  const runs = activeSession?.runs.filter(({ kernel }) => kernel === 'pi') ?? [];
   const [last] = runs.sort((one, other) => other.createdAt.localeCompare(one.createdAt));
   if (!last || !['completed', 'failed', 'cancelled'].includes(last.status)) return [];
   const isResult = (revision: { agentRunId?: string }) => revision.agentRunId === last.id;

@@ -318,9 +318,10 @@ export class PiArtifactCollectionDeliveryService {
     const group = before.nodes.filter(({ id }) => id === target?.groupId);
     const regroupedIds = groupByPlace(this.#deps, vevaviId, { nodes: group, cards: made });
     const raisedIds = layOnTop(documents, vevaviId, { nodeIds: madeIds });
+    const filled = documents.findDocumentNodes(vevaviId, target ? [target.id] : [])[0];
     // Undo takes the frame back with the picture. A first one stays, and takes little more room than the draft.
     const resizedGroupIds =
-      target?.currentRevisionId && target.groupId
+      target?.currentRevisionId && target.groupId && filled && isLarger(filled, target)
         ? host.resizeGroupsToMembers(vevaviId, [target.groupId], [target.id])
         : [];
     const nodes = documents.listActiveDocumentNodes(vevaviId);
@@ -392,7 +393,9 @@ export class PiArtifactCollectionDeliveryService {
     // The draft of a tool is called by the name of the tool, which says nothing of the picture.
     const isOfTool = Boolean(filled?.imageTransform ?? filled?.apiTool);
     // One that tells what the earlier picture showed follows the new one. Any other somebody has given.
-    const isOfPrompt = Boolean(target.items?.length) && target.title === titleFromPrompt(target.description ?? '');
+    // One of several has a number, too.
+    const titles = [target.title, target.title?.replace(/ \d+$/, '')];
+    const isOfPrompt = Boolean(target.items?.length) && titles.includes(titleFromPrompt(target.description ?? ''));
     const isKept = !replaceTargetTitle && !isOfTool && (!isOfPrompt || title === item.name);
     const ownTitle = items.length > 1 ? withoutFileEnding(item.name) : title.trim() || item.name;
     const { verificationStatus: status } = item;
@@ -408,6 +411,11 @@ export class PiArtifactCollectionDeliveryService {
       agentRunId,
     };
   }
+}
+
+function isLarger(card: VevaviDocumentNode, before: VevaviDocumentNode): boolean {
+  const [size, earlier] = [estimateVevaviNodeSize(card), estimateVevaviNodeSize(before)];
+  return size.width > earlier.width || size.height > earlier.height;
 }
 
 /** A file may become the content of a text card. A picture, film or sound was meant for the draft that the card was. */

@@ -68,6 +68,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'expandGroupNodeIds'
     | 'nextVevaviNodePosition'
     | 'nextVevaviNodePositions'
+    | 'nextPlaceForTool'
     | 'vevaviPlacesAtHand'
     | 'nextVevaviPlacesTogether'
     | 'measuredVevaviNodeSizes'
@@ -163,7 +164,12 @@ export class VevaviNodeCreationService {
     const masked = step ? sources.find(({ id: sourceId }) => sourceId === besideIds[0]) : undefined;
     const position = input.position ?? (masked && placeBesideMask(this.#deps, vevaviId, masked, masks[0]!));
     const put = position && card.isByUser ? this.#put(vevaviId, position, { data, card, sourceNodeIds }) : undefined;
-    const place = put?.place ?? position ?? host.nextVevaviNodePosition(vevaviId, besideIds, card);
+    const [sourceId] = data.draft?.imageTransform || data.draft?.apiTool ? besideIds : [];
+    const next = () =>
+      sourceId === undefined
+        ? host.nextVevaviNodePosition(vevaviId, besideIds, card)
+        : host.nextPlaceForTool(vevaviId, sourceId, card);
+    const place = put?.place ?? position ?? next();
     const bindFiles = (fileJournal: VevaviFileJournal) => {
       const content = textFileContent(data);
       host.bindInstructionFile({

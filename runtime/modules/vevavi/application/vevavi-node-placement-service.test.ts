@@ -324,7 +324,7 @@ it('puts what follows from a card beside it in its group where that has room, or
   expect(place({ ...card('b', 400, 60), groupId: 'group' }).y).toBeGreaterThan(300);
 });
 
-it('wedges what the user makes from a card not between the others of its group', () => {
+it('lays the result of a tool close to its picture, and not wedged between the others of its group', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   addNodes(
     { ...frame, x: 0, data: { width: 1_000, height: 300 } },
@@ -335,9 +335,9 @@ it('wedges what the user makes from a card not between the others of its group',
   const placement = new VevaviNodePlacementService(canvas);
   const visibleBounds = { x: -100, y: -100, width: 1_500, height: 1_000 };
   placement.see(sessionId, { visibleBounds, zoom: 1 });
-  const crop = (width: number) => placement.next(sessionId, ['a'], { width, height: 100, isByUser: true });
+  const crop = (width: number) => placement.nextForTool(sessionId, 'a', { width, height: 100 });
   expect(crop(190).x).toBeLessThan(500);
-  expect(crop(260).x).toBeGreaterThan(1_000);
+  expect(crop(260)).toEqual({ x: 60, y: 184 });
 });
 
 it('lets a result give way to the cards over which it would grow, and go elsewhere where it has no room', () => {
@@ -521,7 +521,7 @@ it('leaves a card that follows from one of the user near that where nothing is f
   ]);
 });
 
-it('lays what the user makes from a photo into free room in sight, or else beside that photo', () => {
+it('lays what a tool makes from a photo upon no other: into free room in sight, or else close to that photo', () => {
   const place = (rows: number, source: string) => {
     const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
     const tops = Array.from({ length: rows }, (_, row) => row * 150);
@@ -531,19 +531,12 @@ it('lays what the user makes from a photo into free room in sight, or else besid
     const view = { x: 0, y: 0, width: 960, height: 850 };
     placement.see(sessionId, { visibleBounds: view, zoom: 1 });
     const size = { width: 300, height: 150 };
-    const found = { ...size, ...placement.next(sessionId, [source], { ...size, isByUser: true }) };
-    const coveredOf = ({ x = 0, y = 0 }: FixtureNode) => overlapOf(found, { x, y, width: 300, height: 100 });
-    return {
-      isSource: coveredOf(photos.find(({ id }) => id === source)!) > 0,
-      isFree: photos.every((photo) => coveredOf(photo) === 0),
-      seen: overlapOf(found, view) / (size.width * size.height),
-    };
+    const found = { ...size, ...placement.nextForTool(sessionId, source, size) };
+    const isFree = photos.every(({ x = 0, y = 0 }) => overlapOf(found, { x, y, width: 300, height: 100 }) === 0);
+    return { isFree, seen: overlapOf(found, view) / (size.width * size.height) };
   };
-  expect(place(4, '1 0')).toEqual({ isSource: false, isFree: true, seen: 1 });
-  for (const source of ['0 0', '1 2', '2 5']) {
-    const { isSource, seen } = place(6, source);
-    expect([isSource, seen >= 2 / 3]).toEqual([false, true]);
-  }
+  expect(place(4, '1 0')).toEqual({ isFree: true, seen: 1 });
+  for (const source of ['0 0', '1 2', '2 5']) expect(place(6, source)).toEqual({ isFree: true, seen: 0 });
 });
 
 it('lays several files that are dropped on a full group where that has room, and if they stick out of it', () => {
@@ -558,7 +551,7 @@ it('lays several files that are dropped on a full group where that has room, and
   expect(places.every(({ x }) => x >= 330 && x <= 350)).toBe(true);
 });
 
-it('lets what the user makes come close to the edges of the view, clear of its tool bars', () => {
+it('lets what a tool makes come close to the edges of the view, clear of its tool bars', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   const photo = { ...card('photo', 170, 100, 700), data: { width: 830, height: 700 } };
   addNodes(photo);
@@ -566,7 +559,7 @@ it('lets what the user makes come close to the edges of the view, clear of its t
   const stage = { bounds: rectangle(10, 10, 980, 780), bars: [rectangle(0, 0, 150, 600)] };
   placement.see(sessionId, { visibleBounds: rectangle(50, 80, 900, 640), zoom: 1, stage });
   const size = { width: 140, height: 100 };
-  const crop = placement.next(sessionId, ['photo'], { ...size, isByUser: true });
+  const crop = placement.nextForTool(sessionId, 'photo', size);
   expect(crop).toSatisfy(({ x, y }: Point) => x >= 10 && x <= 22 && y >= 620 && y <= 690);
   // Who drops a photo wants it there.
   const dropped = rectangle(15, 20, 140, 50);

@@ -30,7 +30,7 @@ import {
   sidesOf,
 } from '../layout/places-in-order.js';
 import { boundsOf, grownBy, middleOf, movedAround, movedTo, overlapOf } from '../layout/rectangles.js';
-import { resultsBesideFirst } from '../layout/results-beside-first.js';
+import { besideSource, resultsBesideFirst } from '../layout/results-beside-first.js';
 import { positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
 import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import { layoutAxes } from '../layout/vevavi-layout-coordinates.js';
@@ -259,9 +259,18 @@ export class VevaviNodePlacementService {
     return { x: place.x - block.x, y: place.y - block.y };
   }
 
+  /** The place for what a tool makes from a picture. It covers nothing, like all results. */
+  nextForTool(sessionOrVevaviId: string, sourceNodeId: string, size: Size): Point {
+    const canvas = this.#open(sessionOrVevaviId, 'order');
+    const source = canvas.cards.find(({ id }) => id === sourceNodeId)!;
+    return inWhole(besideSource(canvas, source, size));
+  }
+
   /** Nothing when the card of the first piece is gone. */
   nextForPiece(sessionOrVevaviId: string, piece: PicturePiece): Point | undefined {
-    const place = placeOfPiece(this.#open(sessionOrVevaviId, 'order'), piece);
+    const relations = this.#deps.documents.listEdges(this.#deps.identity.resolveVevaviId(sessionOrVevaviId));
+    const sourceId = relations.find(({ target }) => target === piece.firstNodeId)?.source;
+    const place = placeOfPiece(this.#open(sessionOrVevaviId, 'order'), piece, sourceId);
     return place && inWhole(place);
   }
 

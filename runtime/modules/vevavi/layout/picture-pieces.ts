@@ -2,14 +2,12 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import type { ImageTransformCrop } from '../../../../shared/contracts/image-transform.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import { vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
-import type { CanvasInSight, Wish } from './canvas-in-sight.js';
+import type { CanvasInSight } from './canvas-in-sight.js';
 import { placesAtHand } from './places-at-hand.js';
 import { boundsOf, movedTo } from './rectangles.js';
+import { besideSource } from './results-beside-first.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { groupBounds, openGroups } from './vevavi-group-frames.js';
-
-/** How much of all pieces together may be out of sight on each side. They come where that is least. */
-const partsOutOfSight = [0, 1 / 48, 1 / 24, 1 / 12, 1 / 6, 1 / 3, 1 / 2, 2 / 3, 5 / 6];
 
 /** One of the pieces that a picture is split into. */
 export interface PicturePiece {
@@ -20,10 +18,14 @@ export interface PicturePiece {
 }
 
 /**
- * The first piece moves to where all of them have room, and the others follow it, wherever they come to lie. Nothing when its
- * card is gone.
+ * The first piece moves to where all of them have room beside their source, and the others follow it, wherever they come to
+ * lie. Nothing when its card is gone.
  */
-export function placeOfPiece(canvas: CanvasInSight, { pieces, index, firstNodeId }: PicturePiece): Point | undefined {
+export function placeOfPiece(
+  canvas: CanvasInSight,
+  { pieces, index, firstNodeId }: PicturePiece,
+  sourceId = firstNodeId,
+): Point | undefined {
   const first = canvas.cards.find(({ id }) => id === firstNodeId);
   if (!first) return undefined;
   const corners = pieceCards(pieces);
@@ -32,21 +34,9 @@ export function placeOfPiece(canvas: CanvasInSight, { pieces, index, firstNodeId
   if (index > 0) return first.groupId ? placesAtHand([[lying[index]!]], { taken })[0] : lying[index];
   // Out of its group it would not go by itself.
   if (first.groupId) return canvas.nodes.find(({ id }) => id === firstNodeId);
-  const others = canvas.without(firstNodeId);
-  const block = boundsOf(lying);
-  const wish: Wish = { places: [block], card: { ...block, isByUser: true }, near: [first] };
-  // Rather on the frame around their source than out of sight.
-  const around = openGroups(canvas.groups).findLast((group) => liesInFrame(first, groupBounds(group)));
-  const wishes = around ? [wish, { ...wish, near: [{ ...first, groupId: around.id }] }] : [wish];
-  for (const part of partsOutOfSight) {
-    const canvasThere = others.withMoreInSight(part, block);
-    for (const wished of wishes) {
-      const room = canvasThere.roomBeside(wished);
-      if (room) return room;
-    }
-  }
-  // Rather out of sight than upon other cards.
-  return others.nearestRoom(wish);
+  const source = canvas.cards.find(({ id }) => id === sourceId) ?? first;
+  const around = openGroups(canvas.groups).findLast((group) => liesInFrame(source, groupBounds(group)));
+  return besideSource(canvas.without(firstNodeId), { ...source, groupId: around?.id }, boundsOf(lying));
 }
 
 /**

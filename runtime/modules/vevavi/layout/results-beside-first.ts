@@ -7,8 +7,10 @@ import { boundsOf, movedTo, overlapOf } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { groupEdges, openGroups } from './vevavi-group-frames.js';
 
-/** What it counts, in pixels of way, when results lie out of sight, beyond other cards, before the first, or in shorter rows. */
-const worth = { sight: 250, neighbour: 300, order: 500, row: 32 };
+/** What it counts, in pixels of way, when results lie beyond other cards, in shorter rows, out of sight, or before the first. */
+const worth = { neighbour: 300, row: 32, sight: 250, order: 500 };
+/** What a tool makes is no sequel: who has just used it wants to see that. */
+const worthForTool = { ...worth, sight: 1_200, order: 0 };
 
 /** Rows of this length can still be compared at a glance, where that is the only way to have one. */
 const longestRow = 6;
@@ -17,7 +19,12 @@ const longestRow = 6;
  * Where further results go of a work that has its first one on a card: all of them together, in the order in which one reads,
  * right behind that or else close to it. They cover nothing, and rather leave the view than one another.
  */
-export function resultsBesideFirst(canvas: CanvasInSight, first: CanvasCard, sizes: readonly Size[]): Rectangle[] {
+export function resultsBesideFirst(
+  canvas: CanvasInSight,
+  first: CanvasCard,
+  sizes: readonly Size[],
+  { neighbour, sight, order } = worth,
+): Rectangle[] {
   const group = openGroups(canvas.groups).find(({ id }) => id === first.groupId);
   const taken = canvas.taken(group?.id);
   const [others, withGaps] = [new RectangleGrid(taken), new RectangleGrid(taken, placementGap)];
@@ -37,17 +44,21 @@ export function resultsBesideFirst(canvas: CanvasInSight, first: CanvasCard, siz
     return (
       Math.max(0, way - newCardGaps.beside) +
       Math.min(Math.abs(next!.x - first.x), Math.abs(next!.y - first.y)) / 2 +
-      (isBeyondOthers ? worth.neighbour : 0) +
-      (isBefore ? worth.order : 0) +
-      worth.sight * (1 - seen / size)
+      (isBeyondOthers ? neighbour : 0) +
+      (isBefore ? order : 0) +
+      sight * (1 - seen / size)
     );
   };
   const behind = behindFirst(first, sizes).filter(isFree);
-  const blocks = [...behind.map((cards) => ({ cards, cost: 0 })), ...inFreeRoom(canvas, first, sizes)]
+  const blocks = [...behind.map((cards) => ({ cards, cost: 0 })), ...inFreeRoom(canvas, first, sizes, order > 0)]
     .filter(({ cards }) => isOnOneSide(cards))
     .map(({ cards, cost }) => ({ cards, cost: cost + costOf(cards) }));
   return blocks.reduce((best, one) => (one.cost < best.cost - 1 ? one : best)).cards;
 }
+
+/** Where a tool lays what it makes from this card, as a block of this size. */
+export const besideSource = (canvas: CanvasInSight, source: CanvasCard, size: Size): Rectangle =>
+  resultsBesideFirst(canvas, source, [size], worthForTool)[0]!;
 
 /** Right after the first: in one row, if need be closer together, or else in shorter ones. */
 function behindFirst(first: Rectangle, sizes: readonly Size[]): Rectangle[][] {
@@ -67,19 +78,23 @@ function rowLengths(count: number): number[] {
 }
 
 /** The nearest free room for all of them, in sight, partly in sight and anywhere, in rows of each length. */
-function inFreeRoom(canvas: CanvasInSight, first: CanvasCard, sizes: readonly Size[]) {
+function inFreeRoom(canvas: CanvasInSight, first: CanvasCard, sizes: readonly Size[], isSequel: boolean) {
   return rowLengths(sizes.length).flatMap((length, at) => {
     const cards = inRows(sizes, first, length);
     const card = { ...boundsOf(cards), isByUser: true };
-    const [right, below] = sidesOf([first], card);
-    const places: Wish['places'] = [
+    const sides = sidesOf([first], card);
+    const [right, below] = sides;
+    const behind: Wish['places'] = [
       right,
       below!,
       { ...right, y: first.y + first.height - card.height },
       { ...below!, x: first.x + first.width - card.width },
     ];
+    const places = isSequel ? behind : sides;
     const wish = { places, card, near: [first] };
-    const seen = canvas.sees(first) ? [canvas, canvas.withMoreInSight(2 / 3, first)] : [];
+    const seen = canvas.sees(first)
+      ? [canvas, canvas.withMoreInSight(2 / 3, first), canvas.withMoreInSight(1, card)]
+      : [];
     return [...seen.map((there) => there.roomBeside(wish)), canvas.nearestRoom(wish)].flatMap((place) =>
       place ? [{ cards: movedTo(place, cards), cost: at * worth.row }] : [],
     );

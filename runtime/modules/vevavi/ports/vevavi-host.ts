@@ -59,6 +59,7 @@ export interface VevaviHost {
   ): Point[];
   vevaviPlaceOfCopies(vevaviId: string, copies: PastedCards): PlaceOfCopies;
 
+  nextPlaceForTool(vevaviId: string, sourceNodeId: string, size: Size): Point;
   /** Finds places for results of one work, which lie side by side. The first of them may have a card already. */
   nextResultPositions(vevaviId: string, sizes: readonly Size[], origin: ResultOrigin): Point[];
 
