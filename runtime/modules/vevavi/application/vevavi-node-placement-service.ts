@@ -262,8 +262,8 @@ export class VevaviNodePlacementService {
   /** The place for what a tool makes from a picture. It covers nothing, like all results. */
   nextForTool(sessionOrVevaviId: string, sourceNodeId: string, size: Size): Point {
     const canvas = this.#open(sessionOrVevaviId, 'order');
-    const source = canvas.cards.find(({ id }) => id === sourceNodeId)!;
-    return inWhole(besideSource(canvas, source, size));
+    const source = canvas.cards.find(({ id }) => id === sourceNodeId);
+    return source ? inWhole(besideSource(canvas, source, size)) : this.next(sessionOrVevaviId, [], size);
   }
 
   /** Nothing when the card of the first piece is gone. */
