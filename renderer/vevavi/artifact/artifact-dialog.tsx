@@ -1,9 +1,12 @@
 import type { ReactNode } from 'react';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { isNodeText } from '../../../shared/files/node-text-files.js';
+import { isWrittenText } from '../../../shared/vevavi/is-written-text.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { ArtifactPreview } from '../context/artifact-preview.js';
+import { unsavedTexts } from '../context/unsaved-texts.js';
 import { nodeContentKind, nodeDraft } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
 import type { ArtifactActions } from './artifact-actions.js';
@@ -25,8 +28,17 @@ export interface ArtifactDialogProps extends ArtifactPreview {
 /** One card or material: a text to write, or something to look at. */
 export function ArtifactDialog(props: ArtifactDialogProps): ReactNode {
   const { node } = props;
-  const isText = node && (nodeContentKind(node) === 'text' || nodeDraft(node)?.requestedKind === 'text');
-  return isText ? <TextDialog key={node.id} {...props} node={node} /> : <ItemDialog {...props} />;
+  return node && isText(node) ? <TextDialog key={node.id} {...props} node={node} /> : <ItemDialog {...props} />;
+}
+
+function isText(node: VevaviNode): boolean {
+  if (nodeContentKind(node) === 'text' || nodeDraft(node)?.requestedKind === 'text') return true;
+  // Another program may have made the text too long for a card while somebody was writing there.
+  if (node.kind === 'instruction' && unsavedTexts.read(node.id)) return true;
+  // Earlier versions made a file of a text that another program had changed. The card still shows all of it.
+  const [item, ...others] = node.data.items ?? [];
+  const showsFile = item?.kind === 'file' && others.length === 0 && isNodeText(item.name, item.size ?? 0);
+  return node.kind === 'instruction' && showsFile && isWrittenText(node.file?.revisions ?? []);
 }
 
 function TextDialog({

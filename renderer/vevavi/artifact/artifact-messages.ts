@@ -23,6 +23,7 @@ export const artifactMessages = {
     '节点已在别处修改，保存会替换那里的文本',
     'The card has changed elsewhere. Saving replaces that text.',
   ],
+  'artifact.takeOtherText': ['查看那里的文本', 'Show the other text'],
   'artifact.textRefused': ['还没有保存，你写的文本会留在这里', 'Not saved yet. What you wrote stays here.'],
   'artifact.textKept': [
     '空文本不会保存，节点保留原来的内容。要删除节点，请按 Delete。',

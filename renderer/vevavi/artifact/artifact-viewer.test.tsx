@@ -143,11 +143,16 @@ test('what is being written stays while the card changes elsewhere, and neither 
   await page.write('Mine.');
   await page.fillElsewhere('brief', 'The second of the agent.');
   expect(page.field()?.value).toBe('Mine.');
+  await page.user.press('Show the other text');
+  expect(page.field()?.value).toBe('The second of the agent.');
+  await page.user.press('Bring it back');
+  expect(page.field()?.value).toBe('Mine.');
+  await page.fillElsewhere('brief', 'The third of the agent.');
   await page.leave();
-  expect(page.written().at(-1)).toEqual(['brief', 'The second of the agent.']);
+  expect(page.written().at(-1)).toEqual(['brief', 'The third of the agent.']);
 
   await page.view('brief');
-  expect(page.field()?.value).toBe('The second of the agent.');
+  expect(page.field()?.value).toBe('The third of the agent.');
   await page.user.press('Bring it back');
   expect(page.field()?.value).toBe('Mine.');
   await page.leave();
@@ -219,6 +224,37 @@ test('a text that the user has not seen is replaced only by a second save', asyn
   page.desktop.answerCommand('vevavi.node.fillText', () => ({ type: 'completed', nodeIds: ['brief'] }));
   await page.user.press('Save text');
   expect(page.sent('vevavi.node.fillText').map(({ overRevisionId }) => overRevisionId)).toEqual([undefined, 'second']);
+});
+
+test('a text that became a file when another program changed it can be written again, and other files only read', async () => {
+  const changedFile = (id: string, contentKind: string) => {
+    const revision = (number: number) => ({
+      id: `${id}-${number}`,
+      nodeId: id,
+      number,
+      origin: 'external' as const,
+      availability: 'managed' as const,
+      sourceRevisionIds: [],
+      createdAt: '2026-01-01T00:00:00.000Z',
+    });
+    const revisions = [revision(2), { ...revision(1), contentKind }];
+    const items = [asset(`${id}.md`, 'file', { previewUrl: undefined })];
+    const data = { title: id, items, contentKind: undefined, description: 'By another program' };
+    const file = { vevaviRelativePath: `${id}.md`, currentRevisionId: `${id}-2`, revisions };
+    return { ...sampleNode({ id, kind: 'instruction', data }), file };
+  };
+  const page = await openVevavi({ nodes: [changedFile('written', 'text'), changedFile('imported', 'file')] });
+  for (const [id, isWritable] of [
+    ['written', true],
+    ['imported', false],
+  ] as const) {
+    await page.click(id);
+    await page.key('Enter', {}, document.body);
+    expect(page.container.querySelector('.viewer')).not.toBeNull();
+    expect(page.container.querySelector('.viewer textarea') !== null).toBe(isWritable);
+    await page.user.press('Close the preview');
+    await act(() => new Promise((resolve) => setTimeout(resolve, 250)));
+  }
 });
 
 test('a text that another program has put into the folder can be read', () => {

@@ -8,11 +8,10 @@ import { TextArea } from '../../app/ui/text-area.js';
 import { writeOn } from '../../app/ui/write-on.js';
 import type { NodeWriting } from './use-node-writing.js';
 
-/** What has become of the text. All other states tell how to save it. */
+/** What has become of the text. All other states tell how to save it; another text on the card is told of above. */
 const stateTexts: Readonly<Partial<Record<NodeWriting['state'], MessageKey>>> = {
   saved: 'artifact.textSaved',
   refused: 'artifact.textRefused',
-  'changed-elsewhere': 'artifact.textChangedElsewhere',
 };
 
 /** A caption, a title or a new text, for which a small field is enough. */
@@ -21,7 +20,7 @@ const mostLettersOfShort = 200;
 /** Where a card is written. */
 export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode {
   const { t, formatNumber } = useLocale();
-  const { text, state, write, save, earlier } = writing;
+  const { text, state, write, save, takeOther, earlier } = writing;
   const tooLong = text.trim().length > commandLimits.cardText;
   const saving = state === 'saving';
   // It keeps its width while somebody writes on.
@@ -35,7 +34,15 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
         void save();
       }}
     >
-      {earlier && (
+      {takeOther && (
+        <p className="row text-editor__earlier">
+          <span role="status">{t('artifact.textChangedElsewhere')}</span>
+          <button type="button" className="btn btn--small btn--line" onClick={takeOther}>
+            {t('artifact.takeOtherText')}
+          </button>
+        </p>
+      )}
+      {earlier && !takeOther && (
         <p className="row text-editor__earlier">
           {t('artifact.earlierText')}
           <button type="button" className="btn btn--small btn--line" onClick={earlier.take}>

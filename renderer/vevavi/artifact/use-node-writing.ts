@@ -16,7 +16,8 @@ type State = 'as-stored' | 'unsaved' | 'changed-elsewhere' | Exclude<Request, 'n
  * outside the window until the card holds it.
  */
 export function useNodeWriting(node: VevaviNode, onWriteText: WriteText) {
-  const stored = textOfCard(node);
+  // Files of other programs end with an empty line, in which nobody wants to go on.
+  const stored = textOfCard(node).trimEnd();
   const [written, setWritten] = useState(() => keptFor(node.id, stored));
   const { writing, earlier } = written;
   const [request, setRequest] = useState<Request>('none');
@@ -45,6 +46,7 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText) {
     if (done) change({ text: newest.current.writing?.text ?? text, over: sent });
     return done;
   };
+  const isReplaced = shown !== undefined && isUnsaved(shown) && shown.over !== stored.trim();
   const offered = earlier.at(-1);
   const others = earlier.slice(0, -1);
   return {
@@ -59,6 +61,8 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText) {
      * again then wants to go. What has changed elsewhere is only replaced on purpose.
      */
     leave: async () => state !== 'unsaved' || save(),
+    /** Shows what the card has got elsewhere meanwhile. What was being written here can be brought back. */
+    takeOther: isReplaced ? () => change({ text: stored, over: stored.trim() }, [...earlier, shown.text]) : undefined,
     /** What was written earlier and never reached the card, which has changed since. */
     earlier:
       offered === undefined

@@ -10,9 +10,10 @@ import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordin
 import { titleForNodeText } from '../vevavi/domain/vevavi-node-text.js';
 import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
-import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
+import type { NodeRevisionRecordInput, NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { UnknownFile } from './outside-changes.js';
+import { isTextCard, withTextFromOutside } from './text-from-outside.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
 import type { VevaviCardFile, VevaviFileScanHost } from './vevavi-file-hosts.js';
 import { type FoundFile, type FoundFileOwner, foundFileRecipe, type VevaviFoundFiles } from './vevavi-found-files.js';
@@ -136,12 +137,23 @@ function keepTexts(
 function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, file: EditedFile): void {
   const { documents, foundFiles, host } = deps;
   const { card, mtimeMs, text } = file;
-  const { data } = documents.findDocumentNode(vevaviId, card.nodeId)!;
+  const node = documents.findDocumentNode(vevaviId, card.nodeId)!;
+  const isText = isTextCard(documents, node);
+  if (isText && text !== undefined) {
+    const { data, isTitled } = withTextFromOutside(node.data, text, card);
+    documents.updateNodeFromExternalFile(vevaviId, node.id, { kind: node.kind, data, fileMtimeMs: mtimeMs });
+    const recipe = { ...foundFileRecipe, ...(isTitled && { isTitled }) };
+    recordRevision(deps, vevaviId, node.id, { ...file, filePath: card.filePath }, { contentKind: 'text', recipe });
+    return;
+  }
+  const { contentKind, ...data } = node.data;
   const item = foundFiles.record(owner, card.nodeId, file.item, data.items?.[0]?.id);
   documents.updateNodeFromExternalFile(vevaviId, card.nodeId, {
     kind: item.kind === 'file' ? 'instruction' : 'artifact',
     data: {
       ...data,
+      // What is too long for a card can only be read.
+      ...(contentKind && !isText && { contentKind }),
       // The name of the file has not changed, but somebody may have renamed the card.
       title: (data.title && text ? titleForNodeText(text, data) : data.title) || item.name,
       // A text that has become too long for a card must not leave it the old one.
@@ -150,7 +162,7 @@ function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner,
     },
     fileMtimeMs: mtimeMs,
   });
-  recordRevision(deps, vevaviId, card.nodeId, { ...file, filePath: card.filePath, item });
+  recordRevision(deps, vevaviId, card.nodeId, { ...file, filePath: card.filePath }, { artifactItemId: item.id });
 }
 
 function addCards(
@@ -182,7 +194,8 @@ function addCards(
   for (const [index, { id, kind, data, item, file }] of cards.entries()) {
     host.insertNode({ vevaviId, id, kind, ...positions[index]!, data });
     documents.updateNodeFileBinding({ vevaviId, nodeId: id, filePath: file.filePath, fileMtimeMs: file.mtimeMs });
-    recordRevision(deps, vevaviId, id, { ...file, item }, { looks: looksOf(documents, vevaviId, id) });
+    const recipe = { ...foundFileRecipe, looks: looksOf(documents, vevaviId, id) };
+    recordRevision(deps, vevaviId, id, file, { artifactItemId: item.id, recipe });
   }
   return cards.map(({ id }) => id);
 }
@@ -210,8 +223,8 @@ function recordRevision(
   { nodeRevisions }: TakeOverDeps,
   vevaviId: string,
   nodeId: string,
-  { filePath, contentHash, byteSize, item }: ExaminedFile,
-  facts: { looks?: string } = {},
+  { filePath, contentHash, byteSize }: ExaminedFile,
+  content: Pick<NodeRevisionRecordInput, 'contentKind' | 'artifactItemId' | 'recipe'>,
 ): void {
   nodeRevisions.record(vevaviId, nodeId, {
     origin: 'external',
@@ -219,7 +232,7 @@ function recordRevision(
     contentHash,
     byteSize,
     locator: filePath,
-    artifactItemId: item.id,
-    recipe: { ...foundFileRecipe, ...facts },
+    recipe: foundFileRecipe,
+    ...content,
   });
 }

@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import { startCanvasServices } from '../../testing/canvas-services.js';
 
@@ -53,6 +54,39 @@ describe('a card whose file was changed outside', () => {
     services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates });
     writeFileSync(pathOf('Plan.md'), 'Two');
     expect(read().nodes[0]!.data).toMatchObject({ title: 'Launch', description: 'Two' });
+  });
+
+  it('stays a text card, with the title that stands in its file', () => {
+    const { addText, read, pathOf, setCurrent, services, vevaviId } = openCanvasFolder();
+    const nodeId = addText('Plan', 'One');
+    const cardWith = (content: string) => {
+      writeFileSync(pathOf('Plan.md'), content);
+      const { data, file } = read().nodes[0]!;
+      expect([data.items, file!.revisions[0]!.contentKind]).toEqual([undefined, 'text']);
+      return [data.title, data.description];
+    };
+    expect(cardWith('# Plan\r\n\r\nTwo\r\n')).toEqual(['Plan', 'Two']);
+    expect(cardWith('# Plan\n\nThree\n')).toEqual(['Plan', 'Three']);
+    expect(cardWith('# Idea\n\nFour\n')).toEqual(['Idea', 'Four']);
+    services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId, title: 'Launch' }] });
+    expect(cardWith('# Plan\n\nFive\n')).toEqual(['Launch', 'Five']);
+    // Not a title that the card has ever had.
+    expect(cardWith('# Other\n\nSix')).toEqual(['Launch', '# Other\n\nSix']);
+    setCurrent(nodeId, 3);
+    expect(read().nodes[0]!.data).toMatchObject({ title: 'Launch', description: 'Three' });
+  });
+
+  it('is a text card again where an earlier version has made a file of it', () => {
+    const { addText, read, pathOf, database } = openCanvasFolder();
+    addText('Plan', 'One');
+    // What is too long for a card is a file, as every text from outside was once.
+    writeFileSync(pathOf('Plan.md'), 'x'.repeat(1024 ** 2 + 1));
+    expect(read().nodes[0]!.data.items).toHaveLength(1);
+    expect(database.prepare('SELECT content_kind FROM node_revisions').pluck().all()).toEqual(['text', null]);
+    writeFileSync(pathOf('Plan.md'), '# Plan\n\nTwo\n');
+    const [{ data, file }] = read().nodes as [VevaviNode];
+    expect(data).toMatchObject({ title: 'Plan', description: 'Two' });
+    expect([data.items, file!.revisions[0]!.contentKind]).toEqual([undefined, 'text']);
   });
 
   it('shows a new medium as the next version of the old one', () => {

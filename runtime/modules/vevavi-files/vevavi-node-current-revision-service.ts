@@ -173,7 +173,8 @@ export class VevaviNodeCurrentRevisionService {
   /** Whether the file came without the title of its card: the agent and other programs write only what they have to say. */
   #isTextAlone(workspace: VevaviWorkspace, revision: NodeRevision): boolean {
     const { contentKind, origin, recipe, locator } = revision;
-    if (contentKind !== 'text' || origin === 'external') return true;
+    if (contentKind !== 'text') return true;
+    if (origin === 'external') return !(isRecord(recipe) && recipe.isTitled);
     if (!isRecord(recipe)) return false;
     if (Object.keys(recipe).length > 0) return recipe.output === 'text';
     // How it was made cannot be read any more, but new files are called after the title that stands in them.
