@@ -64,10 +64,12 @@ export async function openVevavi(content: {
   trash?: VevaviNode[];
   session?: { runs: AgentRun[] };
   activeAgentNodeIds?: string[];
+  waitingNodeIds?: string[];
 }) {
   giveLayout();
   const snapshot = sampleSnapshot(content);
-  snapshot.activeAgentNodeIds = content.activeAgentNodeIds;
+  const { activeAgentNodeIds, waitingNodeIds } = content;
+  Object.assign(snapshot, { activeAgentNodeIds, waitingNodeIds });
   Object.assign(snapshot.activeVevavi!, {
     directory: 'Vevavies/Three places',
     trash: content.trash ?? [],

@@ -1,36 +1,26 @@
 import type { AgentRun } from '../../shared/contracts/agent-execution.js';
 import { messageOf } from '../../shared/values/message-of.js';
-import type { PiApprovalService } from '../agent/approvals/pi-approval-service.js';
 import { isLeftToNextStart } from '../agent/engine/pi-run-engine.js';
 import { PiSessionCleanupError } from '../agent/engine/pi-session-cleanup.js';
 import type { ResumePiRun } from '../agent/engine/resume-pi-run.js';
-import { settleOrAbort, settlesWithin } from '../agent/engine/settle-or-abort.js';
+import { settleOrAbort } from '../agent/engine/settle-or-abort.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 import type { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
-import type { ProviderReconciliation } from '../modules/provider-recovery/provider-execution-reconciliation.js';
 import type { Services } from '../store/store-services.js';
 import type { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
 import { createCommandHandler } from './command-handler.js';
+import { type RunIdentity, type RunStopping, stopRun } from './stop-run.js';
 
-export interface AgentLifecycleCommandDependencies {
-  services: Services<
-    'sessionActivation' | 'agentRunReads' | 'agentRunUpdates' | 'agentRunCancellationService' | 'conversationCopy'
-  >;
+export interface AgentLifecycleCommandDependencies extends RunStopping {
+  services: RunStopping['services'] & Services<'sessionActivation' | 'agentRunReads' | 'agentRunUpdates'>;
   runs: Pick<AgentRunCoordinator, 'run' | 'isActive' | 'cancelAndJoin'>;
-  approvals: Pick<PiApprovalService, 'cancelRun'>;
   tasks: Pick<DurableTaskRuntimeCoordinator, 'cancelAgentRunTasks' | 'settleAgentRunTasks'>;
-  /** Stops bringing home the pictures that were ordered before a restart. */
-  cancelProviderRecovery: ProviderReconciliation['cancelProviderRecovery'];
-  publishState(sessionId: string): void;
   /** Tells the agent what has come of its tool calls. No tool runs. */
   reconcileInterrupted(sessionId: string, runId: string): void;
   /** What the user had added to a run that they have stopped, and the agent has not heard. */
   takeUnheardTexts(sessionId: string, runId: string): string[];
   resumeQueued: ResumePiRun;
-  settlementTimeoutMs?: number;
 }
-
-type RunIdentity = { sessionId: string; runId: string };
 
 /** Lets runs go on that were interrupted, and stops runs. */
 export function createAgentLifecycleCommandHandler(dependencies: AgentLifecycleCommandDependencies) {
@@ -52,7 +42,7 @@ export function createAgentLifecycleCommandHandler(dependencies: AgentLifecycleC
     },
     'agent.cancel': async (command) => {
       requireAgentRun(command, 'Agent Runs can only be stopped from the Agent panel');
-      const isStopped = await cancel(dependencies, command);
+      const isStopped = await stopRun(dependencies, command);
       publishState(command.sessionId);
       const unheardTexts = isStopped ? dependencies.takeUnheardTexts(command.sessionId, command.runId) : [];
       return unheardTexts.length > 0 ? { unheardTexts } : {};
@@ -98,26 +88,4 @@ function noteFailure(
   );
   publishState(sessionId);
   throw error instanceof PiSessionCleanupError ? error : new Error(text, { cause: error });
-}
-
-/**
- * The record first, so that whatever still works on the run can change nothing. The wait for it is short. False when the run
- * had ended already.
- */
-async function cancel(
-  dependencies: AgentLifecycleCommandDependencies,
-  { sessionId, runId }: RunIdentity,
-): Promise<boolean> {
-  const { services, runs, approvals, tasks, cancelProviderRecovery, publishState } = dependencies;
-  const { settlementTimeoutMs = 2_500 } = dependencies;
-  approvals.cancelRun(runId);
-  const isStopped = services.agentRunCancellationService.cancelAgentRun(runId);
-  if (isStopped) publishState(sessionId);
-  const endings = [
-    runs.cancelAndJoin(runId),
-    tasks.cancelAgentRunTasks(runId, services.conversationCopy('durable.agentStopped')),
-    cancelProviderRecovery(runId),
-  ];
-  await settlesWithin(Promise.allSettled(endings), settlementTimeoutMs);
-  return isStopped;
 }

@@ -19,6 +19,7 @@ import { createAgentLifecycleCommandHandler } from '../commands/agent-lifecycle-
 import { createApprovalCommandHandler } from '../commands/approval-command-handler.js';
 import type { InstalledSkills } from '../commands/installed-skills.js';
 import type { HandleCommand } from '../commands/runtime-command-dispatch.js';
+import { stopWorkForLostCards } from '../commands/stop-work-for-lost-cards.js';
 import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
 import type { SessionMusicPackage } from '../components/session-music-package.js';
 import type { AgentModelCredentials } from '../gateway/load-credentials.js';
@@ -83,11 +84,19 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
     onPhase: publisher.publishApprovalPhase,
     learnAccount: () => authTokenClient.learnAccount(),
   });
-  workspace.hearCanvasChanges(() => approvals.reconsider());
   const runs = new AgentRunCoordinator({
     scope: taskScope,
     abort: (runId) => abortPiAgent(runId),
     options: { cancellationReason: services.conversationCopy('durable.agentStopped') },
+  });
+  const { cancelProviderRecovery } = parts.providerRecovery;
+  const stopping = { services, runs, approvals, tasks, cancelProviderRecovery, publishState };
+  workspace.hearCanvasChanges(() => {
+    // First, because only the open question says for which card a run was about to work.
+    stopWorkForLostCards(stopping).catch((error) => {
+      console.error('[Agent Runtime] What was made for a deleted card is not stopped', error);
+    });
+    approvals.reconsider();
   });
   const engine: PiRunEngine = {
     run: {
@@ -143,12 +152,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
         resumeAgent: (sessionId, runId) => handleCommand({ type: 'agent.resume', sessionId, runId }),
       }),
       lifecycle: createAgentLifecycleCommandHandler({
-        services,
-        runs,
-        approvals,
-        tasks,
-        cancelProviderRecovery: parts.providerRecovery.cancelProviderRecovery,
-        publishState,
+        ...stopping,
         reconcileInterrupted(sessionId, runId) {
           reconcileInterruptedApprovedPiToolCalls({ sessionId, runId }, transcripts);
           noteHeardTexts({ sessionId, runId }, transcripts);

@@ -67,6 +67,7 @@ export function wireReadModels(
     activation: built.sessionActivation,
     sessions: activeSession,
     vevavies: built.vevaviStateReads,
+    runs: built.agentRuns,
     items: built.vevaviItems,
     projects: built.workspaceCatalog,
     createStreamId: createId,

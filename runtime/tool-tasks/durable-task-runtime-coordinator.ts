@@ -113,6 +113,11 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
     }
   }
 
+  /** Cancels one call. Its run hears of that and goes on. */
+  async cancelTask(durableTaskId: string): Promise<void> {
+    await this.#scheduler.cancelRun(durableTaskId);
+  }
+
   /**
    * Waits, before an interrupted run goes on, for what recovery still carries on, so that every call has its outcome.
    */

@@ -25,6 +25,8 @@ export interface AppSnapshot {
   activeVevaviId?: string;
   activeProjectId?: string;
   activeAgentNodeIds?: string[];
+  /** The cards for which the user has to answer a question first, in whatever conversation it stands. */
+  waitingNodeIds?: string[];
   activeVevavi?: ActiveVevavi;
   activeSession?: ActiveSession;
   providers: {
@@ -101,6 +103,7 @@ export type ActiveWorkspaceSnapshot = Pick<
   | 'activeVevaviId'
   | 'activeProjectId'
   | 'activeAgentNodeIds'
+  | 'waitingNodeIds'
   | 'activeVevavi'
   | 'activeSession'
 >;
@@ -123,7 +126,12 @@ export type ConversationSessionDelta = RevisionedDelta<
 
 export type ActiveWorkspaceDelta = RevisionedDelta<
   | { type: 'replace'; value: ActiveWorkspaceSnapshot }
-  | { type: 'agent-nodes.replace'; activeSessionId: string; activeVevaviId: string; activeAgentNodeIds: string[] }
+  | ({
+      type: 'agent-nodes.replace';
+      activeSessionId: string;
+      activeVevaviId: string;
+      activeAgentNodeIds: string[];
+    } & Pick<AppSnapshot, 'waitingNodeIds'>)
 >;
 
 export type ConversationTimelineDelta = RevisionedDelta<{ type: 'append'; message: TimelineMessage }>;

@@ -35,6 +35,7 @@ const memberNames = [
   'activeVevaviId',
   'activeProjectId',
   'activeAgentNodeIds',
+  'waitingNodeIds',
   'activeVevavi',
   'activeSession',
 ] as const satisfies readonly (keyof ActiveWorkspaceSnapshot)[];
@@ -73,12 +74,18 @@ export function applyActiveWorkspaceDelta(snapshot: AppSnapshot, delta: ActiveWo
     assertConsistentSelection(value);
     return replaceActiveWorkspace(snapshot, value);
   }
-  const { activeSessionId, activeVevaviId, activeAgentNodeIds } = change;
+  const { activeSessionId, activeVevaviId, activeAgentNodeIds, waitingNodeIds } = change;
   const isCurrent = activeSessionId === snapshot.activeSessionId && activeVevaviId === snapshot.activeVevaviId;
   if (!isCurrent || !isId(activeSessionId) || !isId(activeVevaviId) || !areDistinctIds(activeAgentNodeIds)) {
     throw new Error('Active Workspace Agent Node replacement does not match the current selection');
   }
-  return { ...snapshot, activeWorkspaceRevision: toRevision, activeAgentNodeIds: [...activeAgentNodeIds] };
+  const { waitingNodeIds: _before, ...rest } = snapshot;
+  return {
+    ...rest,
+    activeWorkspaceRevision: toRevision,
+    activeAgentNodeIds: [...activeAgentNodeIds],
+    ...(waitingNodeIds && { waitingNodeIds }),
+  };
 }
 
 function isApplied(snapshot: AppSnapshot, change: ActiveWorkspaceDelta['changes'][0]): boolean {
@@ -86,7 +93,8 @@ function isApplied(snapshot: AppSnapshot, change: ActiveWorkspaceDelta['changes'
   return (
     change.activeSessionId === snapshot.activeSessionId &&
     change.activeVevaviId === snapshot.activeVevaviId &&
-    haveSameJson(change.activeAgentNodeIds, snapshot.activeAgentNodeIds ?? [])
+    haveSameJson(change.activeAgentNodeIds, snapshot.activeAgentNodeIds ?? []) &&
+    haveSameJson(change.waitingNodeIds ?? [], snapshot.waitingNodeIds ?? [])
   );
 }
 

@@ -178,6 +178,11 @@ describe('the active workspace', () => {
     expect(after).toEqual({ ...snapshot, activeWorkspaceRevision: 4, activeAgentNodeIds: ['b', 'c'] });
     expect(applyActive(step('active', 3, agentNodes('b', 'c')), after)).toBe(after);
     expect(() => applyActive(step('active', 3, agentNodes('b')), after)).toThrow(ActiveWorkspaceDeltaConflictError);
+    const waiting = { ...agentNodes('b', 'c'), waitingNodeIds: ['b'] };
+    expect(() => applyActive(step('active', 3, waiting), after)).toThrow(ActiveWorkspaceDeltaConflictError);
+    const asking = applyActive(step('active', 4, waiting), after);
+    expect(asking).toEqual({ ...after, activeWorkspaceRevision: 5, waitingNodeIds: ['b'] });
+    expect(applyActive(step('active', 5, agentNodes('b', 'c')), asking)).not.toHaveProperty('waitingNodeIds');
   });
 
   it('names gaps and conflicts', () => {

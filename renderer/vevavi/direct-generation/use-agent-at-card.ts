@@ -6,8 +6,5 @@ export type AgentAtCard = 'asks' | 'isAtWork';
 export const useAgentAtCard = (nodeId: string): AgentAtCard | undefined =>
   useWorkspace(({ snapshot }) => {
     if (!snapshot?.activeAgentNodeIds?.includes(nodeId)) return undefined;
-    const asks = snapshot.activeSession?.runs.some(
-      ({ status, vevaviNodeId }) => status === 'waiting_approval' && !vevaviNodeId,
-    );
-    return asks ? 'asks' : 'isAtWork';
+    return snapshot.waitingNodeIds?.includes(nodeId) ? 'asks' : 'isAtWork';
   });

@@ -1,24 +1,25 @@
 import type { AgentRun, OrderState } from '../../../shared/contracts/agent-execution.js';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { CardWork } from '../context/creative-node-data.js';
 import { turnBefore } from '../rules/agent-turns.js';
 import { hasFailed, lastOrderFor, runAheadOf } from '../rules/direct-generation-runs.js';
 import { nodeDraft, wasFilledSince } from '../rules/node-content.js';
-import { conversationRun } from './node-bars.js';
 
 const underWay: ReadonlySet<OrderState['is']> = new Set(['ordered', 'atWork', 'outOfReach', 'uncertain']);
 
 /** What goes on at the cards that something works on. */
 export function workAtCards(
-  runs: readonly AgentRun[] = [],
-  activeNodeIds: readonly string[] = [],
-  nodes: readonly VevaviNode[] = [],
+  snapshot?: Pick<AppSnapshot, 'activeAgentNodeIds' | 'waitingNodeIds' | 'activeSession' | 'activeVevavi'>,
 ): Record<string, CardWork> {
+  const { activeAgentNodeIds = [], waitingNodeIds = [], activeSession, activeVevavi } = snapshot ?? {};
+  const { runs = [] } = activeSession ?? {};
+  const { nodes = [] } = activeVevavi ?? {};
   const work: Record<string, CardWork> = {};
   for (const id of failedCards(runs, nodes)) work[id] = 'failed';
-  // With the agent, all cards wait that it works on, unless a run of their own goes on.
-  const ofAgent = conversationRun(runs)?.status === 'waiting_approval' ? 'waiting' : 'running';
-  for (const id of activeNodeIds) work[id] = ofAgent;
+  // Other conversations work on this canvas, too. Only of the open one are the runs known.
+  for (const id of activeAgentNodeIds) work[id] = 'running';
+  for (const id of waitingNodeIds) work[id] = 'waiting';
   for (const run of runs) {
     const own = workOf(run, runs);
     if (own && run.vevaviNodeId) work[run.vevaviNodeId] = own;

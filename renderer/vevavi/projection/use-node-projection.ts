@@ -17,9 +17,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
   const { locale } = useLocale();
   const { vevaviId, stored } = useActiveVevavi((vevavi) => ({ vevaviId: vevavi.id, stored: vevavi.nodes }));
   const sessionId = useActiveSession((session) => session.id);
-  const work = useWorkspace(({ snapshot }) =>
-    workAtCards(snapshot?.activeSession?.runs, snapshot?.activeAgentNodeIds, snapshot?.activeVevavi?.nodes),
-  );
+  const work = useWorkspace(({ snapshot }) => workAtCards(snapshot));
   const view = useVevaviView((state) => ({
     selectedNodeIds: state.selectedNodeIds,
     raisedNodeIds: state.raisedNodeIds,

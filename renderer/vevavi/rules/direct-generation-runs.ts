@@ -89,12 +89,6 @@ export function hasFailed(run: AgentRun | undefined): boolean {
 export const lastOrderFor = (nodeId: string, runs: readonly AgentRun[]): AgentRun | undefined =>
   runs.find(({ vevaviNodeId }) => vevaviNodeId === nodeId);
 
-/** The cards for which somebody works on this run, as far as that costs anything. */
-export function cardsAtWork(run: AgentRun): (string | undefined)[] {
-  const steps = run.steps.filter((step) => isPaidWork(step) && step.status === 'running');
-  return [run.vevaviNodeId, ...steps.map(({ input }) => targetNodeId(input))];
-}
-
 /** What the bar of a card shows: the generation under way, or how the latest one has ended. */
 export function directGenerationRunForNode(nodeId: string, runs: AgentRun[]): AgentRun | undefined {
   const ofNode = runs.filter((run) => isDirectGenerationRun(run) && cardOfRun(run) === nodeId);

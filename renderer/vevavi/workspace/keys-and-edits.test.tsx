@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { beforeEach, expect, test } from 'vitest';
-import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
@@ -392,12 +391,6 @@ test('an undo right after an order takes back the order, also in the prompt that
 test.each([
   ['undo stops a text that is being written for points', 'z', { requestedKind: 'text' }, ['agent.cancel']],
   ['undo leaves what costs nothing to the history', 'z', { imageTransform: { kind: 'crop' } }, ['vevavi.undo']],
-  [
-    'a card that is deleted takes its order along',
-    'Delete',
-    { requestedKind: 'text' },
-    ['vevavi.node.remove', 'agent.cancel'],
-  ],
 ])('%s', async (_, key, draft, expected) => {
   const data = { title: 'Boat', items: undefined, draft } as VevaviNode['data'];
   const session = { runs: [run('running', 0, { vevaviNodeId: 'a' })] };
@@ -430,28 +423,26 @@ test('what was undone before an order is redone no more, unless the order is tak
   expect(page.sent('vevavi.redo')).toHaveLength(1);
 });
 
-test.each([
-  ['its step is told', {}],
-  ['only its card is marked', { activeAgentNodeIds: ['a'] }],
-])('a draft that is deleted while the agent fills it stops that, when %s', async (_, marked) => {
-  const times = { createdAt: '2030-03-01T08:00:00.000Z', updatedAt: '2030-03-01T08:00:00.000Z' };
-  const call = { id: 'step', toolCallId: 'call', toolName: 'ambrel.cli.execute', status: 'running', ...times };
-  const steps = 'activeAgentNodeIds' in marked ? [] : [{ ...call, input: { targetNodeId: 'a' } }];
-  const draft = { title: 'Ferry', items: undefined, draft: { requestedKind: 'video' } } as const;
+test('says that the order of a deleted card is stopped, in whatever conversation, and only then', async () => {
+  const card = (id: string, requestedKind: 'text' | 'video') =>
+    sampleNode({ id, kind: 'instruction', data: { title: id, items: undefined, draft: { requestedKind } } });
   const page = await openVevavi({
-    nodes: [sampleNode({ id: 'a', kind: 'instruction', data: draft }), sampleNode({ id: 'b' })],
-    session: { runs: [run('running', 0, { kernel: 'pi', steps: steps as unknown as AgentToolCall[] })] },
-    ...marked,
+    nodes: [card('idle', 'video'), card('asks', 'video'), card('written', 'text'), card('made', 'video')],
+    session: { runs: [run('running', 0, { kernel: 'pi' })] },
+    activeAgentNodeIds: ['asks', 'written', 'made'],
+    waitingNodeIds: ['asks'],
   });
-  const stops = () => page.desktop.commands.filter(({ type }) => type === 'agent.cancel').length;
-  for (const [id, expected] of [
-    ['b', 0],
-    ['a', 1],
-  ] as const) {
+  expect(page.card('asks').textContent).toContain('Waiting for confirmation');
+  expect(page.card('made').textContent).toContain('Running');
+  const isTold = async (id: string) => {
     await page.click(id);
     await page.key('Delete', {}, page.card(id));
-    expect(stops()).toBe(expected);
-  }
+    return page.container.querySelector('.stage__notice')?.textContent?.includes('Stopped') ?? false;
+  };
+  const told = [await isTold('idle'), await isTold('asks'), await isTold('written'), await isTold('made')];
+  expect(told).toEqual([false, false, false, true]);
+  // The runtime stops it, and knows better than a page what is made for which card.
+  expect(page.sent('agent.cancel')).toEqual([]);
 });
 
 test('undo right after a message to the agent stops its work', async () => {

@@ -16,7 +16,7 @@ export function openOrders({ conversation, snapshot }: Shown): AgentRun[] {
 }
 
 /** What the agent does for a message. */
-export const askedOf = ({ snapshot }: Shown): AgentRun[] =>
+const askedOf = ({ snapshot }: Shown): AgentRun[] =>
   conversationRuns(snapshot?.activeSession?.runs ?? []).filter(isUnderWay);
 
 export const lastOrderOf = (shown: Shown): AgentRun | undefined =>
@@ -32,8 +32,9 @@ export function hasGoneOnSince(shown: Shown): boolean {
 /** The cards keep their words, and they or the conversation offer what was paid for before it could be stopped. */
 export async function takeBackOrders(context: VevaviContext, orders: readonly AgentRun[]): Promise<void> {
   // Until everything has ended that was at work, seconds may pass. What waits for a yes has ordered nothing yet.
-  if (orders.some(({ status }) => status !== 'waiting_approval')) {
-    tellUnseenWork(context, context.t('directGeneration.stopped'));
-  }
+  if (orders.some(({ status }) => status !== 'waiting_approval')) tellStopped(context);
   await Promise.all(orders.map(({ id }) => context.agent.cancelRun(id)));
 }
+
+export const tellStopped = (context: VevaviContext): void =>
+  tellUnseenWork(context, context.t('directGeneration.stopped'));

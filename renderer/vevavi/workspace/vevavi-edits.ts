@@ -30,13 +30,13 @@ import {
 } from '../flow/fit-cards.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
-import { cardsAtWork, isDirectGenerationRun } from '../rules/direct-generation-runs.js';
+import { cardOfRun, isDirectGenerationRun } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { nodeElement } from '../rules/node-element.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
 import { tellOfDeletedCanvas } from './deleted-canvas.js';
-import { askedOf, hasGoneOnSince, lastOrderOf, openOrders, takeBackOrders } from './take-back-orders.js';
+import { hasGoneOnSince, lastOrderOf, openOrders, takeBackOrders, tellStopped } from './take-back-orders.js';
 import { tellUnseenStep } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
@@ -56,7 +56,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
     // The agent may have put something on the canvas before it could be stopped.
     if (orderSinceLastChange(context, lastOrder) || isDirectGenerationRun(lastOrder)) return;
   }
-  const stopOrders = ordersOfCards(context);
+  const tellOrders = ordersOfCards(context);
   await tellUnseenStep(context, async () => {
     let keepsContent: boolean | undefined;
     await showStep(context, direction, async (sessionId) => {
@@ -67,7 +67,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
     });
     return keepsContent;
   });
-  stopOrders();
+  tellOrders();
 }
 
 /** The last thing that the user has done, if that was to order something, at a card or from the agent. */
@@ -273,31 +273,29 @@ async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<bo
   const { conversation, geometry, invoke } = context;
   if (!conversation) return false;
   const named = withoutGroupMembers(nodeIds, conversation.nodes);
-  const stopOrders = ordersOfCards(context);
+  const tellOrders = ordersOfCards(context);
   await geometry.settled();
   const isDone = Boolean(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: named }));
-  if (isDone) stopOrders();
+  if (isDone) tellOrders();
   return isDone;
 }
 
-/** Answers how to stop what is made for the cards that are gone by then: it would bring them back. */
+/** Answers how to say that nothing more is made for the cards that are gone by then. The runtime stops that by itself. */
 function ordersOfCards(context: VevaviContext): () => void {
   const { conversation: before, snapshot } = context;
-  const asked = askedOf(context);
-  const orders = [...openOrders(context), ...asked];
-  // Steps that are under way do not name their cards yet, but those are marked.
-  const isMadeByAgent = ({ id, data: { draft } }: VevaviNode) =>
-    draft !== undefined && draft.requestedKind !== 'text' && snapshot?.activeAgentNodeIds?.includes(id) === true;
-  const madeByAgent = new Set(before?.nodes.filter(isMadeByAgent).map(idOf));
+  const { activeAgentNodeIds = [], waitingNodeIds = [] } = snapshot ?? {};
+  const atWork = new Set(activeAgentNodeIds.filter((id) => !waitingNodeIds.includes(id)));
+  const ordered = new Set(
+    openOrders(context).flatMap((run) => (run.status === 'waiting_approval' ? [] : cardOfRun(run))),
+  );
+  const isPaidFor = ({ id, data: { draft } }: VevaviNode) =>
+    ordered.has(id) || (atWork.has(id) && draft && !draft.imageTransform && draft.requestedKind !== 'text');
+  const paidFor = before?.nodes.filter(isPaidFor).map(idOf);
   return () => {
     const { conversation: now } = context;
-    if (!before || now?.vevaviId !== before.vevaviId) return;
-    const left = new Set(now.nodes.map(({ id }) => id));
-    const gone = new Set(before.nodes.flatMap(({ id }) => (left.has(id) ? [] : id)));
-    const isGone = (run: AgentRun) =>
-      cardsAtWork(run).some((nodeId) => nodeId && gone.has(nodeId)) ||
-      (asked.includes(run) && [...madeByAgent].some((nodeId) => gone.has(nodeId)));
-    void takeBackOrders(context, orders.filter(isGone));
+    if (now?.vevaviId !== before?.vevaviId) return;
+    const left = new Set(now?.nodes.map(idOf));
+    if (paidFor?.some((id) => !left.has(id))) tellStopped(context);
   };
 }
 

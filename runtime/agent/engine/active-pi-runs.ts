@@ -32,9 +32,10 @@ export const quarantinedPiSessions = new Map<string, { runId: string; reason: st
 /** Conversations in which a run that was stopped has not let go of everything yet. */
 export const settlingPiSessions = new Map<string, SettlingPiSession>();
 
-/** The cards on which agents of this process work now. */
-export function activePiRunNodeIds(vevaviId: string): string[] {
-  const runs = [...activePiRuns.values()].filter((run) => run.vevaviId === vevaviId);
+/** The cards on which agents of this process work now, or those of some runs. */
+export function activePiRunNodeIds(vevaviId: string, runIds?: ReadonlySet<string>): string[] {
+  const isMeant = (run: ActivePiRun) => run.vevaviId === vevaviId && (runIds?.has(run.runId) ?? true);
+  const runs = [...activePiRuns.values()].filter(isMeant);
   return [...new Set(runs.flatMap(({ nodeIds }) => [...nodeIds]))].sort();
 }
 

@@ -3,6 +3,7 @@ import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import { isFolderAway } from '../../project-folder/project-paths.js';
+import type { AgentRunRepository } from '../agent-execution/ports/agent-run-repository.js';
 import type { VevaviItemIndex } from '../assets/vevavi-item-index.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey, type SessionSelection } from '../conversation/session-selection.js';
@@ -12,14 +13,15 @@ import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-
 import type { ActiveSessionQueryService } from './active-session-query-service.js';
 import { RevisionStream } from './revision-stream.js';
 
-/** The cards of a canvas on which agents of this process work, also before any of it is stored. */
-export type LiveAgentNodeIds = (vevaviId: string) => readonly string[];
+/** The cards of a canvas on which agents of this process work, or some of them, also before any of it is stored. */
+export type LiveAgentNodeIds = (vevaviId: string, runIds?: ReadonlySet<string>) => readonly string[];
 
 export interface ActiveWorkspaceQueryDependencies {
   selection: Pick<SessionSelection, 'getMetadata'>;
   activation: Pick<SessionActivationService, 'activateSession'>;
   sessions: Pick<ActiveSessionQueryService, 'get'>;
   vevavies: Pick<VevaviStateReadService, 'getVevavi' | 'activeAgentNodeIds' | 'filterActiveNodeIds'>;
+  runs: Pick<AgentRunRepository, 'listCardsAtWork'>;
   items: Pick<VevaviItemIndex, 'know'>;
   projects: Pick<WorkspaceCatalogRepository, 'getProjectRoot'>;
   createStreamId: () => string;
@@ -35,6 +37,7 @@ interface Selection {
   /** A canvas looks different without its files, and again when they are back. */
   isFolderAway?: boolean;
   agentNodeIds: string[];
+  waitingNodeIds?: string[];
 }
 
 type WorkspaceChange = ActiveWorkspaceDelta['changes'][0];
@@ -71,7 +74,7 @@ export class ActiveWorkspaceQueryService {
     liveAgentNodeIds?: LiveAgentNodeIds,
   ): ActiveWorkspaceDelta | undefined {
     const selection = this.#resolveSelection(sessionCatalog, liveAgentNodeIds);
-    const { sessionId, vevaviId, isFolderAway, agentNodeIds } = selection;
+    const { sessionId, vevaviId, isFolderAway, agentNodeIds, waitingNodeIds } = selection;
     const shown = this.#shown ?? selection;
     if (sessionId !== shown.sessionId || isFolderAway !== shown.isFolderAway) return this.#showAnother(selection);
     const isChanged = this.#take(selection);
@@ -81,6 +84,7 @@ export class ActiveWorkspaceQueryService {
       activeSessionId: sessionId,
       activeVevaviId: vevaviId,
       activeAgentNodeIds: agentNodeIds,
+      ...(waitingNodeIds && { waitingNodeIds }),
     });
   }
 
@@ -110,12 +114,15 @@ export class ActiveWorkspaceQueryService {
     const { id: sessionId, vevaviId, projectId } = session;
     if (sessionId !== activeId) activation.activateSession(sessionId);
     const projectRoot = this.#deps.projects.getProjectRoot(projectId);
+    const agentNodeIds = this.#projectAgentNodeIds(vevaviId, liveAgentNodeIds);
+    const waitingNodeIds = this.#waitingNodeIds(vevaviId, agentNodeIds, liveAgentNodeIds);
     return {
       sessionId,
       vevaviId,
       projectId,
       isFolderAway: projectRoot !== undefined && isFolderAway(projectRoot),
-      agentNodeIds: this.#projectAgentNodeIds(vevaviId, liveAgentNodeIds),
+      agentNodeIds,
+      ...(waitingNodeIds.length > 0 && { waitingNodeIds }),
     };
   }
 
@@ -124,6 +131,18 @@ export class ActiveWorkspaceQueryService {
     const liveIds = liveAgentNodeIds(vevaviId);
     const confirmedIds = liveIds.length > 0 ? vevavies.filterActiveNodeIds(vevaviId, liveIds) : [];
     return [...new Set([...vevavies.activeAgentNodeIds(vevaviId), ...confirmedIds])].sort();
+  }
+
+  /** While a run asks the user, its other calls wait for their turn, unless they are being carried out already. */
+  #waitingNodeIds(vevaviId: string, agentNodeIds: readonly string[], liveAgentNodeIds?: LiveAgentNodeIds): string[] {
+    const work = this.#deps.runs.listCardsAtWork().filter((card) => card.vevaviId === vevaviId && !card.isGone);
+    const waiting = work.filter(({ isWaiting }) => isWaiting);
+    if (waiting.length === 0) return [];
+    const made = new Set(work.flatMap(({ nodeId, isWaiting }) => (nodeId && !isWaiting ? nodeId : [])));
+    const live = new Set(liveAgentNodeIds?.(vevaviId, new Set(waiting.map(({ runId }) => runId))));
+    const asked = waiting.flatMap(({ nodeId }) => nodeId ?? []);
+    const nodeIds = new Set([...asked, ...agentNodeIds.filter((id) => live.has(id))]);
+    return [...nodeIds].filter((id) => !made.has(id)).sort();
   }
 
   #show(selection: Selection): ActiveWorkspaceSnapshot {
@@ -136,7 +155,8 @@ export class ActiveWorkspaceQueryService {
     };
   }
 
-  #read({ sessionId, vevaviId, projectId, isFolderAway, agentNodeIds }: Selection): Partial<ActiveWorkspaceSnapshot> {
+  #read(selection: Selection): Partial<ActiveWorkspaceSnapshot> {
+    const { sessionId, vevaviId, projectId, isFolderAway, agentNodeIds, waitingNodeIds } = selection;
     if (sessionId === undefined || vevaviId === undefined) return {};
     const { vevavies, items, sessions } = this.#deps;
     const vevavi = vevavies.getVevavi(vevaviId, { includeStructureNodes: true, omitProjectFiles: true });
@@ -147,6 +167,7 @@ export class ActiveWorkspaceQueryService {
       activeVevaviId: vevaviId,
       activeProjectId: projectId,
       activeAgentNodeIds: agentNodeIds,
+      ...(waitingNodeIds && { waitingNodeIds }),
       activeVevavi: { ...shownVevavi(vevavi), ...(isFolderAway && { isFolderAway }) },
       activeSession: sessions.get(sessionId),
     };

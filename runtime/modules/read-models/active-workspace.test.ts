@@ -1,7 +1,9 @@
 import { renameSync } from 'node:fs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ApprovalRequest } from '../../../shared/contracts/agent-execution.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
 import { activeSessionKey } from '../conversation/session-selection.js';
+import type { LiveAgentNodeIds } from './active-workspace-query-service.js';
 
 let store: ReturnType<typeof openWiredServices>;
 let vevaviId: string;
@@ -79,6 +81,33 @@ describe('the active workspace', () => {
     ]);
     expect(refresh(liveIds)).toBeUndefined();
     expect(getVevavi).not.toHaveBeenCalled();
+  });
+
+  it('tells which cards wait for an answer, in whatever conversation it is asked for', () => {
+    const [asked, inLine, made, direct, elsewhere] = [addCard(), addCard(), addCard(), addCard(), addCard()];
+    const { agentRunCreation, agentRunUpdates, agentToolCallLifecycle, sessionActivation, sessionCreation } =
+      store.services;
+    const begin = (owner: string, vevaviNodeId?: string) =>
+      agentRunCreation.create({ sessionId: owner, title: 'Draw', kernel: 'pi', ...(vevaviNodeId && { vevaviNodeId }) });
+    const other = sessionCreation.create({ vevaviId });
+    sessionActivation.activateSession(sessionId);
+    const runId = begin(other);
+    const call = { toolName: 'ambrel.cli.execute', kind: 'creative', executionOwner: 'tool_loop' } as const;
+    agentToolCallLifecycle.beginAgentToolCall(runId, { ...call, toolCallId: 'made', input: { targetNodeId: made } });
+    const approval = { input: { targetNodeId: asked } } as unknown as ApprovalRequest;
+    agentRunUpdates.update(runId, { status: 'waiting_approval', approval });
+    agentRunUpdates.update(begin(other, direct), { status: 'waiting_approval' });
+    begin(sessionId, elsewhere);
+    const live: LiveAgentNodeIds = (_, runIds) => (runIds?.has(runId) === false ? [] : [asked, inLine, made]);
+    const { activeWorkspaceQueries } = store.services;
+    expect(activeWorkspaceQueries.snapshot(sessions(), live)).toMatchObject({
+      activeSessionId: sessionId,
+      activeAgentNodeIds: [asked, inLine, made, elsewhere].sort(),
+      waitingNodeIds: [asked, inLine, direct].sort(),
+    });
+    agentRunUpdates.update(runId, { status: 'running', approval: null });
+    const change = activeWorkspaceQueries.refresh(sessions(), live)!.changes[0];
+    expect(change).toMatchObject({ type: 'agent-nodes.replace', waitingNodeIds: [direct] });
   });
 
   it('does not move with what is said or drawn', () => {

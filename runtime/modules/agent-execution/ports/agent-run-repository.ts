@@ -11,6 +11,22 @@ export interface AgentRunInsert {
   createdAt: string;
 }
 
+/** An open run and a card that it makes, or asks to make. */
+export interface CardAtWork {
+  runId: string;
+  sessionId: string;
+  vevaviId: string;
+  /** Missing where the run asks about something else. */
+  nodeId?: string;
+  /** The card is on no canvas any more. */
+  isGone: boolean;
+  isWaiting: boolean;
+  /** The run is for this card alone. */
+  isBound: boolean;
+  /** The call that makes the card, in a run that may make others, too. */
+  durableTaskId?: string;
+}
+
 /** Only members that are present are written; null empties a column. */
 export interface AgentRunRowPatch {
   status?: AgentRunStatus;
@@ -31,6 +47,8 @@ export interface AgentRunRepository {
   vevaviNodeExists(vevaviId: string, nodeId: string): boolean;
   /** Whether somebody but this run works on the node, or generates something for it from elsewhere. */
   isNodeTaken(nodeId: string, runId?: string): boolean;
+  /** What is made at this moment, in whatever conversation, and what waits for an answer of the user. */
+  listCardsAtWork(): CardAtWork[];
   /** Begins it as running. Fails when its session or canvas is gone. */
   insert(run: AgentRunInsert): void;
 

@@ -9,6 +9,7 @@ import type {
   AgentRunInsert,
   AgentRunRepository,
   AgentRunRowPatch,
+  CardAtWork,
 } from '../ports/agent-run-repository.js';
 import { isActive } from './active-status.js';
 
@@ -29,6 +30,17 @@ export class SQLiteAgentRunRepository implements AgentRunRepository {
 
   isNodeTaken(nodeId: string, runId = ''): boolean {
     return this.#statements.workOnNode.get({ nodeId, runId }) !== undefined;
+  }
+
+  listCardsAtWork(): CardAtWork[] {
+    return this.#statements.cardsAtWork.all().map(({ nodeId, isGone, isWaiting, isBound, durableTaskId, ...run }) => ({
+      ...run,
+      ...optionalText('nodeId', nodeId),
+      isGone: isGone === 1,
+      isWaiting: isWaiting === 1,
+      isBound: isBound === 1,
+      ...optionalText('durableTaskId', durableTaskId),
+    }));
   }
 
   insert(run: AgentRunInsert): void {
@@ -120,6 +132,14 @@ export class SQLiteAgentRunRepository implements AgentRunRepository {
   }
 }
 
+type CardAtWorkRow = Pick<CardAtWork, 'runId' | 'sessionId' | 'vevaviId'> & {
+  nodeId: string | null;
+  isGone: 0 | 1;
+  isWaiting: 0 | 1;
+  isBound: 0 | 1;
+  durableTaskId: string | null;
+};
+
 /** SQLite gives null where our types have a member that may be missing. */
 type Stored<State> = Omit<State, 'vevaviNodeId' | 'detail'> & { vevaviNodeId: string | null; detail?: string | null };
 
@@ -156,6 +176,32 @@ function prepareStatements(database: SQLiteConnection) {
       WHERE agent_runs.id <> @runId AND agent_runs.${isActive} AND call.${isActive}
         AND call.tool_name = 'ambrel.cli.execute' AND json_valid(call.input_json)
         AND json_extract(call.input_json, '$.targetNodeId') = @nodeId`),
+    cardsAtWork: database.prepare<[], CardAtWorkRow>(`
+      WITH open AS MATERIALIZED (
+        SELECT run.id, run.session_id, session.vevavi_id, run.node_id, run.approval_json,
+          run.status = 'waiting_approval' AS is_waiting
+        -- In this order it finds them by their index, and reads no others: this is asked after each change of a canvas.
+        FROM sessions AS session CROSS JOIN agent_runs AS run ON run.session_id = session.id
+        WHERE run.kernel = 'pi' AND run.${isActive}
+      ), work AS (
+        SELECT id, session_id, vevavi_id, node_id, is_waiting, NULL AS task_id, 1 AS is_bound
+        FROM open WHERE node_id IS NOT NULL
+        UNION ALL
+        SELECT id, session_id, vevavi_id, json_extract(approval_json, '$.input.targetNodeId'), 1, NULL, 0
+        FROM open WHERE node_id IS NULL AND is_waiting AND json_valid(approval_json)
+        UNION ALL
+        SELECT open.id, open.session_id, vevavi_id, json_extract(call.input_json, '$.targetNodeId'), 0,
+          call.durable_task_id, 0
+        FROM open CROSS JOIN agent_tool_calls AS call ON call.run_id = open.id
+        WHERE open.node_id IS NULL AND call.status IN ('queued', 'running') AND call.tool_name = 'ambrel.cli.execute'
+          AND json_valid(call.input_json) AND json_extract(call.input_json, '$.targetNodeId') IS NOT NULL
+      )
+      SELECT id AS runId, session_id AS sessionId, vevavi_id AS vevaviId, node_id AS nodeId, is_waiting AS isWaiting,
+        task_id AS durableTaskId, is_bound AS isBound,
+        node_id IS NOT NULL AND NOT EXISTS (
+          SELECT 1 FROM vevavi_nodes WHERE vevavi_nodes.id = node_id AND trashed_at IS NULL
+        ) AS isGone
+      FROM work`),
     insert: database.prepare(`
       INSERT INTO agent_runs (id, session_id, owner_project_id, owner_vevavi_id, kernel, node_id, title, status,
         progress, created_at, updated_at)
