@@ -2,10 +2,35 @@ import type { ReactNode } from 'react';
 import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 import { selectedForMessage } from '../rules/effective-selection.js';
+
+/** Files that are being copied onto a canvas. */
+interface Arrival {
+  vevaviId?: string;
+  createdAt: string;
+  isCalledOff: boolean;
+}
+
+/** The newest last. */
+const arrivals: Arrival[] = [];
+
+/**
+ * Calls off what is being copied onto the open canvas, if the user has begun nothing after it: whoever takes that back means
+ * no step before it. Answers whether there was something.
+ */
+export function callOffFiles(context: VevaviContext, doneAt: readonly (string | undefined)[]): boolean {
+  const { view, snapshot, t } = context;
+  const arrival = arrivals.findLast((each) => each.vevaviId === snapshot?.activeVevaviId && !each.isCalledOff);
+  if (!arrival || doneAt.some((time) => time !== undefined && time > arrival.createdAt)) return false;
+  arrival.isCalledOff = true;
+  view.update(({ arrivingFiles }) => ({ arrivingFiles: arrivingFiles - 1 }));
+  tellUnseenWork(context, t('vevavi.filesCalledOff'));
+  return true;
+}
 
 type Bring = () => Promise<Pick<RuntimeCommandCompleted, 'nodeIds' | 'unreadNames'> | null | undefined>;
 
@@ -19,19 +44,30 @@ export async function bringFiles(
   { isChosen = Promise.resolve(), isForMessage }: { isChosen?: Promise<void>; isForMessage?: boolean } = {},
 ): Promise<void> {
   const { view, snapshot } = context;
+  const sessionId = snapshot?.activeSessionId;
   const since = context.flow?.getViewport();
   const selected = () => view.getState().selectedNodeIds.join();
   const firstSelected = selected();
+  const arrival: Arrival = { vevaviId: snapshot?.activeVevaviId, createdAt: '', isCalledOff: false };
   const count = (change: number) => view.update(({ arrivingFiles }) => ({ arrivingFiles: arrivingFiles + change }));
   let isUnderWay = true;
   const counted = isChosen.then(() => {
-    if (isUnderWay) count(1);
-    return isUnderWay;
+    if (!isUnderWay) return false;
+    arrivals.push(Object.assign(arrival, { createdAt: new Date().toISOString() }));
+    count(1);
+    return true;
   });
   const brought = await bring().finally(async () => {
     isUnderWay = false;
-    if (await counted) count(-1);
+    if (!(await counted)) return;
+    arrivals.splice(arrivals.indexOf(arrival), 1);
+    if (!arrival.isCalledOff) count(-1);
   });
+  if (arrival.isCalledOff) {
+    // Nobody can stop the copying itself. What has come is the last change, and goes the way of any other that is undone.
+    if (sessionId && brought?.nodeIds?.length) await context.invoke({ type: 'vevavi.undo', sessionId });
+    return;
+  }
   const names = brought?.unreadNames?.join(', ');
   if (names) context.setError(context.t('vevavi.importedWithout', { names }));
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;

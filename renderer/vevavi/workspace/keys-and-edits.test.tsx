@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { beforeEach, expect, test } from 'vitest';
+import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
+import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
 import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
@@ -421,6 +423,23 @@ test('what was undone before an order is redone no more, unless the order is tak
   await tellRun('cancelled');
   await page.key('y', ctrl);
   expect(page.sent('vevavi.redo')).toHaveLength(1);
+});
+
+test('undo while files are copied calls those off, and touches no step before them', async () => {
+  const page = await open();
+  await page.click('b');
+  await page.key('Delete');
+  let arrive = (_answer: RuntimeCommandCompleted) => {};
+  page.desktop.answerCommand('vevavi.clipboard.paste', () => new Promise((resolve) => (arrive = resolve)));
+  await page.key('v', ctrl);
+  await page.key('z', ctrl);
+  expect(page.sent('vevavi.undo')).toHaveLength(0);
+  expect(page.container.querySelector('.stage__notice')?.textContent).toBe('Copying cancelled');
+  // What comes all the same goes at once.
+  await act(async () => arrive(runtimeCommandCompleted('vevavi.clipboard.paste', { sessionId, nodeIds: ['film'] })));
+  await page.settle();
+  expect(page.sent('vevavi.undo')).toHaveLength(1);
+  expect(page.selected()).toEqual([]);
 });
 
 test('says that the order of a deleted card is stopped, in whatever conversation, and only then', async () => {

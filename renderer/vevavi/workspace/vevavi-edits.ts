@@ -11,7 +11,7 @@ import type {
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
-import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
+import { lastRenamedAt, takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
@@ -34,7 +34,7 @@ import { cardOfRun, isDirectGenerationRun } from '../rules/direct-generation-run
 import { selectionKey } from '../rules/effective-selection.js';
 import { nodeElement } from '../rules/node-element.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
-import { bringChosenFiles, bringFiles } from './arriving-files.js';
+import { bringChosenFiles, bringFiles, callOffFiles } from './arriving-files.js';
 import { tellOfDeletedCanvas } from './deleted-canvas.js';
 import { hasGoneOnSince, lastOrderOf, openOrders, takeBackOrders, tellStopped } from './take-back-orders.js';
 import { tellUnseenStep } from './unseen-step.js';
@@ -49,6 +49,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const { geometry, invoke, ownMoves } = context;
   await geometry.settled();
   if (direction === 'undo' ? tellOfDeletedCanvas(context) : hasGoneOnSince(context)) return;
+  if (direction === 'undo' && callOffFiles(context, lastDoneAt(context))) return;
   if (await takeBackRenaming(context.replica, direction)) return;
   const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
   if (lastOrder) {
@@ -70,9 +71,19 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   tellOrders();
 }
 
+/** When the user has last changed the canvas, ordered something, or written a name. */
+const lastDoneAt = (context: VevaviContext) => [
+  lastChangeOf(context)?.createdAt,
+  lastOrderOf(context)?.createdAt,
+  lastRenamedAt(context.snapshot),
+];
+
+const lastChangeOf = ({ conversation }: VevaviContext) =>
+  conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
+
 /** The last thing that the user has done, if that was to order something, at a card or from the agent. */
 function orderSinceLastChange(context: VevaviContext, order = lastOrderOf(context)): AgentRun | undefined {
-  const change = context.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
+  const change = lastChangeOf(context);
   return order && change && change.createdAt > order.createdAt ? undefined : order;
 }
 

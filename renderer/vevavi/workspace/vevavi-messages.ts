@@ -68,6 +68,7 @@ export const vevaviMessages = {
   'vevavi.removedUnseen': ['已移除视图外的“{{titles}}”。', '“{{titles}}” was removed, out of sight.'],
   'vevavi.filesSaved': ['已保存 {{count}} 个文件', 'Saved {{count}} files'],
   'vevavi.filesArrive': ['正在复制文件…', 'Copying files…'],
+  'vevavi.filesCalledOff': ['已取消复制文件', 'Copying cancelled'],
   'vevaviFlow.nodeDescription': [
     '按 Enter 或空格键选择节点。按 Delete 删除，按 Escape 取消。',
     'Press Enter or Space to select a node. Press Delete to remove it and Escape to cancel.',
