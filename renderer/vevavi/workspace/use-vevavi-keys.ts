@@ -6,6 +6,7 @@ import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import { isUnnamed } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { isWrittenPrompt, writeOnInPrompt, writeSpaceInPrompt } from '../direct-generation/write-on-in-prompt.js';
 import { promptElement } from '../flow/stage-elements.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { copyNodes, deleteSelection, pasteNodes, redo, selectAll, undo } from './vevavi-edits.js';
@@ -29,16 +30,33 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
   useEffect(() => {
     let selectedBefore: string[] = [];
     let pointer: Point | undefined;
-    /** Where the user reads in the conversation: keys belong to what was pressed last, and text takes no focus. */
-    let pressedTalk: Element | null = null;
+    /** Where the user is beside the canvas: keys belong to what was pressed or reached last, and text takes no focus. */
+    let aside: Element | null = null;
     /** When a letter was typed that nobody takes. */
     let typedAt = Number.NEGATIVE_INFINITY;
+    /** Leads the key to the prompt that lies open at the selected card, if it writes there. Answers whether it does. */
+    const writeAtCard = (event: KeyboardEvent): boolean => {
+      const selected = !aside && isForVevavi(context, event) && selectedNode(context, selectedBefore);
+      const prompt = selected && promptElement(selected.id);
+      if (!prompt || !isForPrompt(event, prompt)) return false;
+      // A quick hand presses the next key before it has let go of the space bar.
+      if (openingNodeId.current === selected.id) writeSpaceInPrompt(prompt);
+      else writeOnInPrompt(prompt);
+      forget();
+      if (!prompt.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+      return true;
+    };
     // The graph view selects a focused card on Enter and Space; the same press must not open a card as well.
     const onKeyDownCapture = (event: KeyboardEvent) => {
       const { target, repeat } = event;
       selectedBefore = context.view.getState().selectedNodeIds;
       if (!repeat) hasMovedView.current = false;
-      if (sendsPrompt(event, selectedBefore)) return;
+      const isAtCard = target === document.body || (target as Element).matches?.('.react-flow__node');
+      if (isAtCard && writeAtCard(event)) {
+        // The graph view would move the card, or take it out of the selection.
+        event.stopPropagation();
+        return;
+      }
       if (!isBareSpace(event) || !(target instanceof HTMLElement) || !target.matches(fields)) return;
       const isChoice = target.matches(choices);
       if (!isChoice && (event.isComposing || !context.stage.current?.querySelector(pointedGround))) return;
@@ -49,33 +67,26 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
     };
     const onKeyDown = (event: KeyboardEvent) => {
       if (!isForVevavi(context, event)) return;
-      const talk = event.target === document.body ? pressedTalk : undefined;
-      if (talk && !hasPrimary(event)) return;
-      const selected = selectedNode(context, selectedBefore);
-      const prompt = selected && isLetter(event) && promptElement(selected.id);
-      if (prompt) {
-        // It lies open in front of whoever types, so the letter goes there.
-        prompt.focus({ preventScroll: true });
-        if (prompt instanceof HTMLTextAreaElement) prompt.selectionStart = prompt.value.length;
-        else {
-          getSelection()?.selectAllChildren(prompt);
-          getSelection()?.collapseToEnd();
-        }
-        return;
-      }
+      if (writeAtCard(event)) return;
       if (isWritingKey(event) && event.timeStamp - typedAt < writingPauseMs) {
         typedAt = event.timeStamp;
         forget();
         event.preventDefault();
         return;
       }
+      if (aside && isForCards(event, aside)) {
+        const marksAll = hasPrimary(event) && isKey(event, 'a');
+        if (marksAll) event.preventDefault();
+        if (marksAll && aside.matches(talk)) getSelection()?.selectAllChildren(aside);
+        // As in a name that cannot be changed just now.
+        if (marksAll || isLetter(event)) typedAt = event.timeStamp;
+        return;
+      }
+      const selected = selectedNode(context, selectedBefore);
       const isSpace = selected !== undefined && isBareSpace(event) && !context.view.getState().preview;
       if (isSpace) openingNodeId.current = event.repeat ? undefined : selected.id;
-      const markTalk = talk && isKey(event, 'a') ? () => getSelection()?.selectAllChildren(talk) : undefined;
       const act =
-        markTalk ??
-        shortcut(context, event, pointer) ??
-        (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
+        shortcut(context, event, pointer) ?? (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
       if (act || isSpace) event.preventDefault();
       else if (isLetter(event)) typedAt = event.timeStamp;
       if (act) void onceOpen(context, act);
@@ -91,13 +102,19 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       forget();
       if (!node || selectionKey(selectedNodeIds) !== node.id || preview || isModalLayerOpen()) return;
       event.preventDefault();
-      openNode(node);
+      const prompt = promptElement(node.id);
+      if (prompt && isWrittenPrompt(prompt)) writeSpaceInPrompt(prompt);
+      else openNode(node);
     };
-    const onPointerDown = ({ target }: PointerEvent) => {
+    const notePlace = ({ target }: Event) => {
+      // Whoever closes a dialog goes on where they were.
+      if (target instanceof Element && !isModalLayerOpen()) aside = target.closest(beside);
+    };
+    const onPointerDown = (event: PointerEvent) => {
+      const { target } = event;
       typedAt = Number.NEGATIVE_INFINITY;
-      if (!(target instanceof Element)) return;
-      pressedTalk = target.closest('.turn, .agent-panel__timeline');
-      if (target.closest(fields)) return;
+      notePlace(event);
+      if (!(target instanceof Element) || target.closest(fields)) return;
       if (context.stage.current?.contains(target)) unmarkText();
     };
     const onPointerMove = ({ clientX: x, clientY: y }: PointerEvent) => {
@@ -105,7 +122,13 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
     };
     const first = hear(
       window,
-      { keydown: onKeyDownCapture, pointerdown: onPointerDown, pointermove: onPointerMove },
+      {
+        keydown: onKeyDownCapture,
+        pointerdown: onPointerDown,
+        pointermove: onPointerMove,
+        focusin: notePlace,
+        drop: notePlace,
+      },
       { capture: true },
     );
     const others = hear(window, { keydown: onKeyDown, keyup: onKeyUp, blur: forget });
@@ -118,18 +141,14 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
   return consumeSpace;
 }
 
-/** The keys that send a prompt do so as well while it lies open at the card that has the focus. */
-function sendsPrompt(event: KeyboardEvent, selectedNodeIds: readonly string[]): boolean {
-  const { target, key, ctrlKey, metaKey } = event;
-  if (key !== 'Enter' || !hasPrimary(event) || !(target as Element).matches?.('.react-flow__node')) return false;
-  const prompt = selectedNodeIds.length === 1 && promptElement(selectedNodeIds[0]!);
-  if (!prompt) return false;
-  // The graph view would take the card out of the selection.
-  event.preventDefault();
-  event.stopPropagation();
-  prompt.focus({ preventScroll: true });
-  prompt.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, metaKey, bubbles: true, cancelable: true }));
-  return true;
+/**
+ * What writes in an open prompt when it is pressed at the card. Where nothing is written yet, only letters do. The Delete key
+ * means the card: there is nothing behind the end of the text.
+ */
+function isForPrompt(event: KeyboardEvent, prompt: HTMLElement): boolean {
+  const { key } = event;
+  if (isLetter(event) || (key === 'Enter' && hasPrimary(event))) return true;
+  return isWrittenPrompt(prompt) && /^(Enter|Backspace|Home|End|Arrow.*)$/.test(key);
 }
 
 /** Who has just chosen another canvas means that one with the next key, however soon it comes. */
@@ -178,6 +197,13 @@ const unwritten = '.composer__editor, .is-unwritten, .generation-bar :is(select,
 /** Whoever pastes right after making a canvas means that, and not its name. */
 const pastesIntoNewCanvas = (target: Element, event: KeyboardEvent) =>
   isKey(event, 'v') && hasPrimary(event) && isUnnamed(target);
+
+/** The conversation, what else is beside the canvas, and the border between them. */
+const talk = '.turn, .agent-panel__timeline';
+const beside = `${talk}, .agent-column, .agent-grip, .sidebar`;
+/** Whoever is beside the canvas must not mark, open or delete anything there. Steps, copies and the hand can do no harm. */
+const isForCards = (event: KeyboardEvent, aside: Element) =>
+  hasPrimary(event) ? !/^[zycv]$/.test(pressedKey(event)) : aside.matches(talk) || !isKey(event, 'v');
 
 const fields = 'input, select, textarea, [contenteditable="true"], [role="slider"]';
 /** The canvas while the hand is there, unless one writes on a card. */
