@@ -4,10 +4,11 @@ import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { nextRenaming, renameVevavi, takeBackRenaming } from './vevavi-renamings.js';
 import type { InvokeCommand, WorkspaceReplica } from './workspace-state.js';
 
-test('undo and redo take back the renamings of the open canvas in turn with its other changes', async () => {
-  const canvases = ['a', 'b'].map((id) => ({ id, title: id }));
+test('undo and redo take back renamings in turn with the other changes of the open canvas, where they were made', async () => {
+  const canvases = ['a', 'b', 'c'].map((id) => ({ id, title: id }));
   let entries: Pick<VevaviHistoryEntry, 'direction' | 'createdAt'>[] = [];
-  const snapshot = { canvases, activeVevavi: { id: 'b', vevaviHistory: { entries } } };
+  const runs: { status: string; createdAt: string }[] = [];
+  const snapshot = { canvases, activeVevavi: { id: 'b', vevaviHistory: { entries } }, activeSession: { runs } };
   const invoke = async (command: Parameters<InvokeCommand>[0]) => {
     if (command.type !== 'vevavi.rename' || command.title === 'refused') return undefined;
     canvases.find(({ id }) => id === command.vevaviId)!.title = command.title;
@@ -43,6 +44,13 @@ test('undo and redo take back the renamings of the open canvas in turn with its 
   vi.useFakeTimers();
 
   await renameVevavi(replica, { vevaviId: 'a', to: 'Poster' });
+  expect([await step('undo'), await step('redo')]).toEqual(['a b c', 'Poster b c']);
+  vi.advanceTimersByTime(1);
+  runs.push({ status: 'running', createdAt: new Date().toISOString() });
+  expect(isOffered('undo')).toBe(false);
+  runs[0]!.status = 'cancelled';
+  expect(isOffered('undo')).toBe(true);
+  open('c', []);
   expect(await step('undo')).toBe('nothing');
   open('a', []);
   change('undo');
@@ -51,8 +59,8 @@ test('undo and redo take back the renamings of the open canvas in turn with its 
   await renameVevavi(replica, { vevaviId: 'a', to: 'refused' });
   change('undo');
   for (let time = 0; time < 3; time += 1) {
-    expect([await step('undo'), await step('undo'), await step('undo')]).toEqual(['change', 'Poster b', 'change']);
-    expect([await step('redo'), await step('redo'), await step('redo')]).toEqual(['change', 'Film b', 'change']);
+    expect([await step('undo'), await step('undo'), await step('undo')]).toEqual(['change', 'Poster b c', 'change']);
+    expect([await step('redo'), await step('redo'), await step('redo')]).toEqual(['change', 'Film b c', 'change']);
   }
   vi.useRealTimers();
 });

@@ -1,3 +1,4 @@
+import type { AgentRunStatus } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import type { WorkspaceReplica } from './workspace-state.js';
@@ -6,6 +7,8 @@ type Direction = VevaviHistoryEntry['direction'];
 
 interface Renaming {
   vevaviId: string;
+  /** The canvas that was open then. Undo takes back what was done last there, also to the name of another one. */
+  openId?: string;
   from: string;
   to: string;
   takenBackBy: Direction;
@@ -22,9 +25,11 @@ export async function renameVevavi(
   { getState, invoke }: WorkspaceReplica,
   { vevaviId, to, takenBackBy }: { vevaviId: string; to: string; takenBackBy?: Direction },
 ): Promise<boolean> {
-  const from = getState().snapshot?.canvases.find(({ id }) => id === vevaviId)?.title;
+  const { snapshot } = getState();
+  const from = snapshot?.canvases.find(({ id }) => id === vevaviId)?.title;
+  const openId = snapshot?.activeVevavi?.id;
   const step = { takenBackBy: takenBackBy ?? 'undo', isWritten: !takenBackBy, createdAt: now() } as const;
-  const renaming = from !== undefined && from !== to && { vevaviId, from, to, ...step };
+  const renaming = from !== undefined && from !== to && { vevaviId, openId, from, to, ...step };
   // The buttons of undo and redo are drawn with the new name, which comes before the answer.
   if (renaming) renamings.push(renaming);
   const isDone = Boolean(await invoke({ type: 'vevavi.rename', vevaviId, title: to }));
@@ -34,20 +39,27 @@ export async function renameVevavi(
 
 const now = () => new Date().toISOString();
 
-/** The last renaming of the open canvas, unless another change of that came after it. */
+/** The last renaming of the open canvas or from there, unless another change or an order came after it. */
 export function nextRenaming(snapshot: AppSnapshot | undefined, direction: Direction): Renaming | undefined {
-  const { canvases = [], activeVevavi } = snapshot ?? {};
-  const open = canvases.find(({ id }) => id === activeVevavi?.id);
-  const change = activeVevavi?.vevaviHistory.entries.find((entry) => entry.direction === direction);
-  const isNext = ({ vevaviId, to, takenBackBy }: Renaming) =>
-    takenBackBy === direction && vevaviId === open?.id && to === open.title;
+  const { canvases = [], activeVevavi, activeSession } = snapshot ?? {};
+  const titles = new Map(canvases.map(({ id, title }) => [id, title]));
+  const isNext = (renaming: Renaming) =>
+    renaming.takenBackBy === direction && isOfOpen(snapshot, renaming) && titles.get(renaming.vevaviId) === renaming.to;
   const last = renamings.findLast(isNext);
-  return last && change && change.createdAt > last.createdAt ? undefined : last;
+  const change = activeVevavi?.vevaviHistory.entries.find((entry) => entry.direction === direction);
+  const orders = activeSession?.runs.filter(({ status }) => !endedStates.includes(status)) ?? [];
+  const others = direction === 'undo' ? [change, ...orders] : [change];
+  return last && others.some((other) => other && other.createdAt > last.createdAt) ? undefined : last;
 }
 
-/** When the user has last written a name for the open canvas. */
+const endedStates: readonly AgentRunStatus[] = ['completed', 'failed', 'cancelled'];
+
+const isOfOpen = (snapshot: AppSnapshot | undefined, { vevaviId, openId }: Renaming) =>
+  snapshot?.activeVevavi !== undefined && [vevaviId, openId].includes(snapshot.activeVevavi.id);
+
+/** When the user has last written a name for the open canvas, or for another one from there. */
 export const lastRenamedAt = (snapshot: AppSnapshot | undefined): string | undefined =>
-  renamings.findLast(({ vevaviId, isWritten }) => isWritten && vevaviId === snapshot?.activeVevavi?.id)?.createdAt;
+  renamings.findLast((renaming) => renaming.isWritten && isOfOpen(snapshot, renaming))?.createdAt;
 
 /** Answers whether there was one. */
 export async function takeBackRenaming(replica: WorkspaceReplica, direction: Direction): Promise<boolean> {
