@@ -35,6 +35,33 @@ export function withJoinedDeliveries(messages: readonly TimelineMessage[]): Time
   return joined;
 }
 
+/** Each delivery that comes right after a message of the user, with that. */
+export function deliveriesAfterWords(messages: readonly TimelineMessage[]): LateDelivery[] {
+  return messages.flatMap((delivery, index) => {
+    const words = messages[index - 1];
+    return words?.role === 'user' && deliveryOf(delivery) ? { words, delivery } : [];
+  });
+}
+
+export interface LateDelivery {
+  words: TimelineMessage;
+  delivery: TimelineMessage;
+}
+
+/** What was ordered before the user's next message stands before that, and does not count as its result. */
+export function withDeliveriesInPlace(
+  messages: readonly TimelineMessage[],
+  late: readonly LateDelivery[],
+): TimelineMessage[] {
+  const moved = new Map(late.map(({ words, delivery }) => [words, delivery]));
+  const deliveries = new Set(moved.values());
+  return messages.flatMap((message) => {
+    const delivery = moved.get(message);
+    if (delivery) return [{ ...delivery, createdAt: message.createdAt }, message];
+    return deliveries.has(message) ? [] : message;
+  });
+}
+
 interface Delivery {
   text: DeliveryText;
   count: number;

@@ -86,6 +86,18 @@ test('deliveries that follow one another are one line with their sum', () => {
   ]);
 });
 
+test('what was ordered before a message of the user stands before that, and is no result of it', () => {
+  const saved = (second: number) =>
+    message(second, persistedConversationCopy('en-US', 'ambrel.savedToVevavi', { count: 1 }), { kind: 'event' });
+  const messages = [message(1, 'A fox', { role: 'user' }), message(4, 'An owl', { role: 'user' }), saved(6), saved(9)];
+  const activities = [activity(2, { updatedAt: at(7) }), activity(8, { updatedAt: at(9) })];
+  expect(shape(items({ messages, activities }))).toEqual(['m1', ['a2'], 'm6', 'm4', ['a8'], 'm9']);
+  expect(items({ messages, activities }).at(-1)).toMatchObject({
+    message: { content: 'Put 1 new card on the canvas.' },
+  });
+  expect(shape(items({ messages, activities: [activity(5, { updatedAt: at(7) })] })).at(-1)).toBe('m9');
+});
+
 test('an answer is shown once, after what was thought of it', () => {
   const messages = [message(5, 'The glaze stays.')];
   const said = { kind: 'assistant', content: ' The glaze stays. ' } as const;

@@ -2,7 +2,7 @@ import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-ex
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { endedActivity } from '../../../shared/replica/agent-activity.js';
 import { isRuntimeSessionNotice } from './activity-texts.js';
-import { withJoinedDeliveries } from './joined-deliveries.js';
+import { deliveriesAfterWords, withDeliveriesInPlace, withJoinedDeliveries } from './joined-deliveries.js';
 import { rememberedWords } from './remembered-words.js';
 import { timeOf } from './time-of.js';
 
@@ -50,7 +50,8 @@ export const interactionToolName = 'request_user_interaction';
 
 /** What was said and what was done, as one conversation. */
 export function timelineItems(input: TimelineInput): TimelineItem[] {
-  const items = [...messageItems(input.messages), ...activityItems(input)].sort(inTime);
+  const messages = messagesInPlace(input);
+  const items = [...messageItems(messages), ...activityItems(input)].sort(inTime);
   const runPending = input.pendingSince !== undefined;
   return withProcesses(withRecovered(items, runPending), runPending);
 }
@@ -69,6 +70,28 @@ function once<Key extends object, Value>(workOut: (key: Key) => Value): (key: Ke
     known.set(key, value);
     return value;
   };
+}
+
+const deliveriesAfter = once((messages: TimelineMessage[]) => deliveriesAfterWords(messages.filter(isShown)));
+const knownPlaces = new WeakMap<TimelineMessage[], { lateIds: string; messages: TimelineMessage[] }>();
+
+/** The user may write while something is made that was ordered before. */
+function messagesInPlace({ messages, activities }: TimelineInput): TimelineMessage[] {
+  const late = deliveriesAfter(messages).filter(({ words, delivery }) =>
+    activities.some(
+      ({ kind, status, createdAt, updatedAt }) =>
+        kind === 'tool' &&
+        timeOf(createdAt) < timeOf(words.createdAt) &&
+        (status === 'running' || timeOf(updatedAt) >= timeOf(delivery.createdAt)),
+    ),
+  );
+  if (late.length === 0) return messages;
+  const lateIds = late.map(({ delivery }) => delivery.id).join();
+  const known = knownPlaces.get(messages);
+  if (known?.lateIds === lateIds) return known.messages;
+  const placed = withDeliveriesInPlace(messages, late);
+  knownPlaces.set(messages, { lateIds, messages: placed });
+  return placed;
 }
 
 const messageItems = once((messages: TimelineMessage[]) =>
