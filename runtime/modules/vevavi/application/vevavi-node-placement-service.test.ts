@@ -399,7 +399,7 @@ it('puts copies at the hand, or beside their originals for who has not moved it 
     return [x, y];
   };
   expect(paste('a', { x: 700, y: 500 })).toEqual([550, 450]);
-  expect(paste('elsewhere', { x: 200, y: 130 })).toEqual([50, expect.any(Number)]);
+  expect(paste('elsewhere', { x: 200, y: 130 })).toEqual([74, 104]);
   expect(paste('a', { x: 200, y: 130 })).toEqual([428, 80]);
   expect(paste('a')).toEqual([428, 80]);
   expect(paste('group', { x: 200, y: 20 })).toEqual([464, 0]);

@@ -49,10 +49,35 @@ it.each<[string, count: number, hand: [number, number], taken: Box[], rows: numb
   }
 });
 
-it('lays a second photo not exactly on the first', () => {
+it.each<[string, [number, number], [number, number][]]>([
+  [
+    'down to the right',
+    [300, 300],
+    [
+      [0, 0],
+      [24, 24],
+      [48, 48],
+      [72, 72],
+    ],
+  ],
+  [
+    'to the other side where the view ends',
+    [870, 300],
+    [
+      [0, 0],
+      [24, 24],
+      [-24, 24],
+      [-48, 48],
+    ],
+  ],
+])('lays what is put again in the same place on by even steps, %s', (_case, [x, y], steps) => {
+  const copies = [box([x, y, 150, 90]), box([x, y + 120, 150, 90])];
   const taken = [view];
-  for (let count = 0; count < 3; count += 1) taken.push(...drop(1, { x: 500, y: 400 }, { taken, view }));
-  expect(new Set(taken.map(({ x, y }) => `${x} ${y}`)).size).toBe(4);
+  for (const [right, down] of steps) {
+    const cards = placesAtHand([copies], { taken, view });
+    expect(cards).toEqual(copies.map((card) => ({ ...card, x: card.x + right, y: card.y + down })));
+    taken.push(...cards);
+  }
 });
 
 it('lays a block where the hand is, in a gap as wide as that at the edge of the view, too', () => {

@@ -7,7 +7,7 @@ import {
   type VevaviAssetSize,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, overlapOf } from './rectangles.js';
+import { boundsOf, movedTo, overlapOf } from './rectangles.js';
 
 /** Cards that come together, in one of the ways in which they can lie around the hand. */
 export type Arrangement = readonly Rectangle[];
@@ -104,7 +104,13 @@ export function onTopAtHand(arrangements: readonly Arrangement[], around: Around
   const onTop = (isBeside: (card: Rectangle) => boolean, within = limits) => {
     const near = (reach: Reach, isRight: (card: Rectangle) => boolean) =>
       nearest(arrangements, { ...within, reach, isRight: (card) => isBeside(card) && isRight(card) });
-    return near(none, hidesNone) ?? near(besideLowCards, isClearOfSmaller) ?? near(half, hidesNone) ?? near(half, any);
+    return (
+      near(none, hidesNone) ??
+      near(besideLowCards, isClearOfSmaller) ??
+      afterCopies(arrangements[0]!, others, { ...within, isRight: isBeside }) ??
+      near(half, hidesNone) ??
+      near(half, any)
+    );
   };
   const isBesideGroups = (card: Rectangle) => groups.isFree(card);
   // Rather a little beyond one side of the view than upon a group to which they do not belong.
@@ -116,6 +122,45 @@ export function onTopAtHand(arrangements: readonly Arrangement[], around: Around
 }
 
 const any = () => true;
+
+/** How far a further copy lies from the last one, to the side and down: their titles can all be read. */
+const copyStep = 24;
+
+/** What is put again where the same lies goes on from the last of it by even steps: down to the right, while there is room. */
+function afterCopies(
+  cards: Arrangement,
+  others: RectangleGrid,
+  { area, group, isRight }: Limits & { isRight(card: Rectangle): boolean },
+): Rectangle[] | undefined {
+  const isCopy = (card: Rectangle) => (other: Rectangle) =>
+    Math.hypot(other.width - card.width, other.height - card.height) < 2 &&
+    Math.hypot(other.x - card.x, other.y - card.y) < copyStep / 2;
+  const liesOnCopy = (card: Rectangle) => others.overlapping(card).some(isCopy(card));
+  const block = boundsOf(cards);
+  const start = area ? nearestWithin(area, block) : block;
+  if (!movedTo(start, cards).some(liesOnCopy)) return undefined;
+  for (const [right, down] of diagonals) {
+    for (let count = 1; ; count += 1) {
+      const place = { x: start.x + count * right * copyStep, y: start.y + count * down * copyStep };
+      const isIn = !area || isSamePoint(place, nearestWithin(area, { ...block, ...place }));
+      if (!isIn || (group && !liesInFrame({ ...block, ...place }, group))) break;
+      const moved = movedTo(place, cards);
+      if (moved.some(liesOnCopy)) continue;
+      if (moved.every(isRight)) return moved;
+      break;
+    }
+  }
+  return undefined;
+}
+
+const diagonals = [
+  [1, 1],
+  [-1, 1],
+  [1, -1],
+  [-1, -1],
+] as const;
+
+const isSamePoint = (one: Point, other: Point) => one.x === other.x && one.y === other.y;
 
 interface Limits {
   area?: Rectangle;
