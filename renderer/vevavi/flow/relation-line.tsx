@@ -6,8 +6,8 @@ import { placeOf } from '../rules/rectangles.js';
 
 /** How far below the cards a relation goes back. */
 const distance = 24;
-/** Between cards that are farther apart there may be others, which a line straight down would seem to connect. */
-const nearBelow = 120;
+/** Between cards that are farther apart there may be others, which a straight line would seem to connect. */
+const nearBeside = 120;
 
 /** The curve of the graph view runs straight across both cards when it goes back to the left. */
 export function RelationLine(edge: EdgeProps<DrawnEdge>): ReactNode {
@@ -17,30 +17,38 @@ export function RelationLine(edge: EdgeProps<DrawnEdge>): ReactNode {
 function LineAroundCards({ id, source, target, interactionWidth, ...line }: EdgeProps<DrawnEdge>): ReactNode {
   const cards = useInternalNodes([source, target]).map(placeOf);
   const [from, to] = cards;
-  const upright = from && to && uprightLine(from, to);
+  const straight = from && to && straightLine(from, to);
   const ends = cards.map(({ y, height }) => y + height);
   const [upperEnd, lowerStart] = [Math.min(...ends), Math.max(...cards.map(({ y }) => y))];
   const fitsBetween = lowerStart - upperEnd > 2 * distance;
-  const centerY = fitsBetween ? (upperEnd + lowerStart) / 2 : Math.max(...ends) + distance;
-  const [path] = getSmoothStepPath({ ...line, ...(upright ?? { centerY }), borderRadius: 16 });
+  // Close to the upper one: in the middle between them it would pass behind cards in the same column.
+  const centerY = (fitsBetween ? upperEnd : Math.max(...ends)) + distance;
+  const [path] = getSmoothStepPath({ ...line, ...(straight ?? { centerY }), borderRadius: 16 });
   return <BaseEdge id={id} path={path} interactionWidth={interactionWidth} />;
 }
 
-/** Straight down or up to a card that lies right below or above. */
-export function uprightLine(from: Rectangle, to: Rectangle) {
-  const isDown = to.y > from.y;
-  const [upper, lower] = isDown ? [from, to] : [to, from];
-  const gap = lower.y - upper.y - upper.height;
-  const [left, right] = [Math.max(from.x, to.x), Math.min(from.x + from.width, to.x + to.width)];
-  if (gap < 0 || gap > nearBelow || left >= right) return undefined;
-  const x = (left + right) / 2;
-  const [end, start] = [upper.y + upper.height, lower.y];
-  return {
-    sourceX: x,
-    targetX: x,
-    sourceY: isDown ? end : start,
-    targetY: isDown ? start : end,
-    sourcePosition: isDown ? Position.Bottom : Position.Top,
-    targetPosition: isDown ? Position.Top : Position.Bottom,
-  };
+/** The line that leaves by the nearest side, to a card right below, above or on the left. */
+export function straightLine(from: Rectangle, to: Rectangle) {
+  const [left, top] = [Math.max(from.x, to.x), Math.max(from.y, to.y)];
+  const right = Math.min(from.x + from.width, to.x + to.width);
+  const bottom = Math.min(from.y + from.height, to.y + to.height);
+  const isNear = (gap: number) => gap >= 0 && gap <= nearBeside;
+  if (left < right && isNear(top - bottom)) {
+    const x = (left + right) / 2;
+    const isDown = to.y > from.y;
+    return {
+      sourceX: x,
+      targetX: x,
+      sourceY: isDown ? bottom : top,
+      targetY: isDown ? top : bottom,
+      sourcePosition: isDown ? Position.Bottom : Position.Top,
+      targetPosition: isDown ? Position.Top : Position.Bottom,
+    };
+  }
+  if (top < bottom && to.x < from.x && isNear(left - right)) {
+    const y = (top + bottom) / 2;
+    const positions = { sourcePosition: Position.Left, targetPosition: Position.Right };
+    return { sourceX: left, targetX: right, sourceY: y, targetY: y, ...positions };
+  }
+  return undefined;
 }
