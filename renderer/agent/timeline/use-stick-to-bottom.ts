@@ -65,12 +65,12 @@ export function useStickToBottom(
       else if (isLeaving) isFollowing = false;
       lastTop = element.scrollTop;
     };
-    const onClick = ({ target }: MouseEvent) => {
+    const onClick = ({ target, detail }: MouseEvent) => {
       // Pressing a button scrolls nothing: what it closes may leave the text short for a moment.
       lastInput = -glide;
       // Who opens something wants to see its beginning.
       if (!isFollowing || !(target instanceof Element) || !target.closest('summary, .to-beginning')) return;
-      isFollowing = false;
+      isFollowing = detail > 1; // The second half of a double press was for what has gone.
       afterFrames(2, () => {
         isFollowing ||= distanceToEnd(element) <= nearEnd;
       });
