@@ -3,6 +3,7 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { liesOn } from '../../../shared/vevavi/lies-on.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
+import { hear } from '../../app/ui/hear.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isCalledOff } from '../rules/drag-ends.js';
@@ -87,7 +88,20 @@ export function useNodeDrag(context: VevaviContext) {
     } satisfies Partial<VevaviFlowViewProps>;
   }, [context]);
 
-  useEffect(() => () => endDrag(context, drag), [context]);
+  useEffect(() => {
+    // The graph view tells of no end when the cards are gone by then. Where it does, it has done so within the event.
+    const release = (event: MouseEvent | TouchEvent) => {
+      const { current } = drag;
+      const isOtherButton = 'buttons' in event && event.buttons % 2 === 1;
+      if (current && !isOtherButton) setTimeout(() => drag.current === current && endDrag(context, drag));
+    };
+    const listeners = { mouseup: release, touchend: release, touchcancel: release };
+    const stopHearing = hear(window, listeners, { capture: true });
+    return () => {
+      stopHearing();
+      endDrag(context, drag);
+    };
+  }, [context]);
   return handlers;
 }
 

@@ -17,9 +17,9 @@ export function isCalledOff(event: object): boolean {
 }
 
 /**
- * Keeps in the hand what is dragged on the canvas, and ends drags without their release. Escape and undo call one off. And a release
- * gets lost when a dialog of the system or another window has the pointer at that moment: what is dragged would follow it
- * without a button until the next press.
+ * Keeps in the hand what is dragged on the canvas, and ends drags without their release. Escape, undo and Delete call one
+ * off. And a release gets lost when a dialog of the system or another window has the pointer at that moment: what is dragged
+ * would follow it without a button until the next press.
  */
 export function useDragEnds(): void {
   useEffect(() => {
@@ -57,17 +57,22 @@ export function useDragEnds(): void {
       },
       keydown(event: KeyboardEvent) {
         const isUndo = (event.ctrlKey || event.metaKey) && pressedKey(event) === 'z';
-        if (!(isUndo || event.key === 'Escape') || !held?.pressed?.closest('.react-flow')) return;
+        const isDelete = event.key === 'Delete' || event.key === 'Backspace';
+        if (!(isUndo || isDelete || event.key === 'Escape') || !held?.pressed?.closest('.react-flow')) return;
         // The browser would bring back what was written last.
         if (isUndo) event.preventDefault();
-        // It calls off the drag alone. Only cards that a rubber band has touched are let go by the same Escape.
-        if (isUndo || !held.pressed.matches('.react-flow__pane')) event.stopPropagation();
+        // It calls off the drag alone. Only cards that a rubber band has touched are let go by the same Escape, and only a line
+        // goes without the card that is deleted while it is in the hand.
+        const isForCards = isDelete ? !held.pressed.closest(startOfLine) : held.pressed.matches('.react-flow__pane');
+        if (isUndo || !isForCards) event.stopPropagation();
         callOff(held);
       },
     };
     return hear(window, listeners, { capture: true });
   }, []);
 }
+
+const startOfLine = '.card-handle, .selection-frame';
 
 function callOff(drag: Drag): void {
   const { pressed, pointerId, x: clientX, y: clientY } = drag;

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
+import { useWork } from '../../app/ui/use-work.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { selectionModifierKeys } from '../flow/vevavi-flow-view.js';
@@ -15,6 +16,7 @@ export function GroupButton({ context }: { context: VevaviContext }): ReactNode 
   const isOffered = useActiveVevavi(({ nodes }) => canBeGrouped(selectedNodeIds, nodes));
   // Whoever marks one card after the other may want the one that lies under the button.
   const isMarking = useKeyPress(selectionModifierKeys);
+  const [isGrouping, work] = useWork();
   if (!isOffered) return null;
   return (
     <button
@@ -22,7 +24,7 @@ export function GroupButton({ context }: { context: VevaviContext }): ReactNode 
       className="btn stage__group"
       style={isMarking ? { opacity: 0, pointerEvents: 'none' } : undefined}
       data-diagnostic-action="group"
-      onClick={() => void groupCards(context, selectedNodeIds)}
+      onClick={() => isGrouping || void work(() => groupCards(context, selectedNodeIds))}
     >
       <Icon name="collection" />
       {t('vevavi.createGroup')}

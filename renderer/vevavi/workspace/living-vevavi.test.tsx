@@ -84,6 +84,35 @@ test('a card that is dragged together with a group does not land in it', async (
   expect(sent('vevavi.nodes.move')[0]?.positions).toHaveLength(4);
 });
 
+test('a drag ends also where its card is gone', async () => {
+  const { card, mouse, settle, changeElsewhere } = await open();
+  const isLit = () => card('film').matches('.is-group-drop-entering');
+  await mouse('mousedown', card('a'), { x: 100, y: 100 });
+  for (const by of [10, 650]) await mouse('mousemove', window, { x: 100 + by, y: 100 + by }, { buttons: 1 });
+  await settle();
+  expect(isLit()).toBe(true);
+  await changeElsewhere({ type: 'vevavi.node.remove', sessionId: 'session-1', nodeIds: ['a'] });
+  await mouse('mouseup', window, { x: 750, y: 750 });
+  await settle();
+  expect(isLit()).toBe(false);
+});
+
+test.each([
+  ['a card in the hand', '', 1],
+  ['a line, but not the card at which it begins,', '.react-flow__handle.source', 0],
+])('Delete takes %s and ends the drag', async (_name, part, removals) => {
+  const { card, mouse, click, key, sent, settle, container } = await open();
+  await click('a');
+  const held = part ? card('a').querySelector(part)! : card('a');
+  await mouse('mousedown', held, { x: 500, y: 500 }, { buttons: 1 });
+  for (const x of [510, 560]) await mouse('mousemove', held, { x, y: 500 }, { buttons: 1 });
+  expect(container.querySelector('.react-flow__node.dragging, .react-flow__connection')).not.toBeNull();
+  await key('Delete');
+  await settle();
+  expect(container.querySelector('.react-flow__node.dragging, .react-flow__connection')).toBeNull();
+  expect([sent('vevavi.node.remove'), sent('vevavi.nodes.move')].map(({ length }) => length)).toEqual([removals, 0]);
+});
+
 test('several cards are not connected to one that is tucked away in a collapsed group', async () => {
   const folded = { ...group, data: { ...group.data, collapsed: true } };
   const member = sampleNode({ id: 'member', groupId: 'film', position: { x: 1_200, y: 600 } });
@@ -134,6 +163,17 @@ test('a new group can be named at once, and taken back instead', async () => {
   expect(field.value).toBe('Untitled group');
   await key('z', { ctrlKey: true }, field);
   expect(sent('vevavi.undo')).toHaveLength(1);
+});
+
+test('a double press makes one group', async () => {
+  const { click, desktop, mouse, sent, container } = await open();
+  await click('a');
+  await click('b', { shiftKey: true });
+  desktop.answerCommand('vevavi.group.create', () => new Promise(() => {}));
+  for (let count = 0; count < 2; count += 1) {
+    await mouse('click', container.querySelector('.stage__group')!, { x: 0, y: 0 });
+  }
+  expect(sent('vevavi.group.create')).toHaveLength(1);
 });
 
 test('a folded group opens by a double click, as its arrow may lie under another card', async () => {
