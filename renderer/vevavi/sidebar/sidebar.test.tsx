@@ -25,6 +25,7 @@ function openSidebar(change: Partial<ComponentProps<typeof WorkspaceSidebar>> = 
     onCreateVevavi: vi.fn(async () => canvases[3]),
     onRenameVevavi: vi.fn(async (_vevaviId: string, _title: string) => true),
     onDeleteVevavi: vi.fn(),
+    onRefuseDeletion: vi.fn(),
     onFetchPaidResults: vi.fn(),
   };
   const actions = { openMembership: vi.fn(), openTools: vi.fn(), openCommunity: vi.fn(), openSettings: vi.fn() };
@@ -140,6 +141,14 @@ test('a new canvas can be named at once, and Enter makes no other', async () => 
   expect(onRenameVevavi.mock.calls).toEqual([['D', 'Summer']]);
   expect(document.activeElement).toBe(document.body);
   expect(onCreateVevavi).toHaveBeenCalledOnce();
+});
+
+test('nobody is asked whether to delete a canvas in which a task goes on', async () => {
+  const { user, container, onRefuseDeletion } = openSidebar();
+  await user.press('Manage canvas: A');
+  await user.press('Delete');
+  expect(onRefuseDeletion).toHaveBeenCalledOnce();
+  expect(container.ownerDocument.querySelector('[role="dialog"], [role="alertdialog"]')).toBeNull();
 });
 
 test('a canvas is renamed from its menu, and deleted only after a question', async () => {

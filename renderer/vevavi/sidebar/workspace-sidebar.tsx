@@ -41,6 +41,8 @@ export interface WorkspaceSidebarProps {
   /** Answers whether it could be: not while somebody works in its folder. */
   onRenameVevavi(vevaviId: string, title: string): Promise<boolean>;
   onDeleteVevavi(vevaviId: string, deleteFolder: boolean): void;
+  /** Says that a canvas cannot be deleted while a task in it goes on. */
+  onRefuseDeletion(): void;
   onFetchPaidResults(vevaviId: string): void;
   /** Opens the library; absent where there is none. */
   onOpenLibrary?(): void;
@@ -81,6 +83,12 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
     // Given its own name again, a canvas that cannot be renamed now says so before anybody has typed another one.
     if (mayBeRefused && !(await props.onRenameVevavi(vevavi.id, vevavi.title))) return;
     setRenamed({ ...vevavi, proposed: refused?.id === vevavi.id ? refused.title : undefined });
+  };
+  const askToDelete = (vevavi: Vevavi) => {
+    const state = listed.find((entry) => entry.vevavi.id === vevavi.id)?.state;
+    // Nobody is asked about what cannot be done. Some paused tasks are no hindrance.
+    if (state === 'running' || state === 'waiting') props.onRefuseDeletion();
+    else setDeleted(vevavi);
   };
 
   return (
@@ -196,7 +204,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
             phase={phase}
             onClose={closeMenu}
             onRename={() => void rename(vevavi)}
-            onDelete={() => setDeleted(vevavi)}
+            onDelete={() => askToDelete(vevavi)}
           />
         )}
       </PresenceLayer>

@@ -12,7 +12,7 @@ export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppVi
   const { t } = useLocale();
   const parts = useWindowParts();
   const { replica, library, navigation, actions } = parts;
-  const { invoke } = replica;
+  const { invoke, setError } = replica;
   const projectId = useWorkspace(({ snapshot }) => snapshot?.activeProjectId);
   const project = useWorkspace(({ snapshot }) => snapshot?.projects.find(({ id }) => id === projectId));
   const vevaviId = useWorkspace(({ snapshot }) => snapshot?.activeVevaviId);
@@ -65,6 +65,7 @@ export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppVi
       onRenameVevavi={(renamedId, to) => renameVevavi(replica, { vevaviId: renamedId, to })}
       onFetchPaidResults={(paidId) => void fetchPaidResults(parts, paidId)}
       onDeleteVevavi={(deletedId, deleteFolder) => void deleteVevavi(deletedId, deleteFolder)}
+      onRefuseDeletion={() => setError(t('agentError.detail.deletion_active_task.message'))}
     />
   );
 }
