@@ -60,7 +60,8 @@ export function CreativeNodeBody({
   );
 }
 
-function WorkState({ work }: { work?: CardWork }): ReactNode {
+/** Says what goes on at a card, in the line of its title. */
+export function WorkState({ work }: { work?: CardWork }): ReactNode {
   const { t } = useLocale();
   if (!work) return null;
   if (work === 'waiting') {

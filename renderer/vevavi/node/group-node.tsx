@@ -16,6 +16,7 @@ import { useNewest } from '../../app/ui/use-newest.js';
 import { type CreativeNodeData, isUnderWayAt } from '../context/creative-node-data.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
+import { WorkState } from './creative-node-body.js';
 
 /** A tinted part of the canvas with its name, or four small pictures while it is collapsed. */
 export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }): ReactNode {
@@ -31,6 +32,11 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
       className={`creative-node creative-node--group ${collapsed ? 'is-collapsed' : ''} ${isUnderWayAt(data.work) ? 'is-agent-running' : ''}`}
       data-drop={t('vevavi.group.dropInside')}
     >
+      {collapsed && data.work && data.work !== 'failed' && (
+        <div className="row creative-node__title">
+          <WorkState work={data.work} />
+        </div>
+      )}
       <header className="row group-head">
         {isRenamed ? (
           <GroupTitleField id={id} data={data} />

@@ -143,9 +143,16 @@ function addedData(node: VevaviNode, scene: Scene): Partial<CreativeNodeData> {
   if (kind !== 'group') return { ...common, multiSelectionDragTarget: view.selectionHandleTargetId === id };
   return {
     ...common,
+    work: common.work ?? (node.data.collapsed ? workInGroup(id, scene) : undefined),
     groupReferenceNodeCount: scene.referenceCounts.get(id) ?? 0,
     groupPreviewNodes: node.data.collapsed ? scene.previews.get(id) : undefined,
   };
+}
+
+/** What goes on at the cards that a folded group hides: first what the user has to know. */
+function workInGroup(groupId: string, { nodes, work }: Scene): CardWork | undefined {
+  const going = new Set(nodes.map((node) => (node.groupId === groupId ? work[node.id] : undefined)));
+  return (['waiting', 'running', 'offline', 'queued'] as const).find((state) => going.has(state));
 }
 
 /** Field by field; lists and points count as the same when their entries are. */

@@ -63,6 +63,15 @@ test('a collapsed group hides its members and shows them as small pictures', () 
   expect(second?.hidden).toBe(true);
 });
 
+test('a collapsed group tells what goes on at its members, first what waits for the user', () => {
+  const nodes = [group({ collapsed: true }), member, { ...member, id: 'other' }];
+  const workOf = (work: NodeProjectionInput['work'], shown = nodes) => project(shown, { work })[0]?.data.work;
+  expect(workOf({ member: 'running', other: 'waiting' })).toBe('waiting');
+  expect(workOf({ member: 'failed', other: 'queued' })).toBe('queued');
+  expect(workOf({ member: 'failed' })).toBeUndefined();
+  expect(workOf({ member: 'running' }, [group(), member])).toBeUndefined();
+});
+
 test.each<[string, Partial<VevaviNode['data']>, object]>([
   // 3:2, whatever was stored.
   ['a single picture keeps its shape', { width: 300, height: 900 }, { width: 300, height: 200 }],

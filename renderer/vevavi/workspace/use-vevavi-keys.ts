@@ -235,9 +235,9 @@ function selectedNode({ conversation, view }: VevaviContext, selectedBefore: str
   return conversation?.nodes.find(({ id }) => id === nodeId);
 }
 
-/** Where the pointer is on the canvas, unless it is beside that or on a tool. */
+/** Where the pointer is on the canvas, also on the bar of a card, but not on the tools of the canvas or beside it. */
 function pointedPlace({ flow, stage }: VevaviContext, pointer: Point | undefined): Point | undefined {
-  const isOnCanvas = stage.current?.querySelector('.react-flow__pane:hover');
+  const isOnCanvas = stage.current?.querySelector('.react-flow:hover');
   return isOnCanvas && pointer ? flow?.screenToFlowPosition(pointer) : undefined;
 }
 
