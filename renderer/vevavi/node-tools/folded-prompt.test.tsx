@@ -3,6 +3,7 @@ import { act, type ReactNode } from 'react';
 import { expect, test } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { iconPaths } from '../../app/ui/icon-paths.js';
 import { run } from '../../testing/conversation-states.js';
 import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
@@ -87,6 +88,15 @@ test('only a click on it opens the prompt of a draft', async () => {
   filled.fill({ description: 'Open at ten' }, { currentRevisionId: 'next', revisions } as VevaviNode['file']);
   filled.fill(draft);
   expect(filled.text()).toBe('A note for the door');
+});
+
+test.each([
+  ['The user declined the operation', 'edit'],
+  ['The model is not available', 'warning'],
+] as const)('the line warns of what has failed, and not of an order that was declined: %s', (detail, icon) => {
+  const draft = { draft: { requestedKind: 'text', prompt: 'A note for the door' } } as const;
+  const { container } = show(draft, { run: { ...run('failed', 1), detail } }, {});
+  expect(container.querySelector('.folded-prompt path')?.getAttribute('d')).toBe(iconPaths[icon]);
 });
 
 test('while an order is carried out the bar shows how it goes, and folds whatever becomes of it', () => {

@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -81,6 +82,8 @@ const orderStrip = ({ openOrder, onFetchPaid }: PaidBarInput, run: AgentRun | un
 /** Whether the whole bar says why the card has not got all that was ordered. */
 function saysWhy(node: VevaviNode, run: AgentRun | undefined): boolean {
   if (run?.status !== 'completed' && run?.status !== 'failed') return false;
+  // Who has said no to an order knows why nothing came of it.
+  if (run.status === 'failed' && presentAgentError(run.detail, 'system').category === 'cancelled') return false;
   return !wasFilledSince(node, run.createdAt) || partlyMadeBy(run) !== undefined;
 }
 
