@@ -1,10 +1,12 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { hear } from '../../app/ui/hear.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { seenCards } from '../flow/fit-cards.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 import { selectedForMessage } from '../rules/effective-selection.js';
 
@@ -17,6 +19,9 @@ interface Arrival {
 
 /** The newest last. */
 const arrivals: Arrival[] = [];
+
+/** What was selected because it had come. The next files may take its place. */
+let selectedOnArrival = '';
 
 /**
  * Calls off what is being copied onto the open canvas, if the user has begun nothing after it: whoever takes that back means
@@ -36,12 +41,13 @@ type Bring = () => Promise<Pick<RuntimeCommandCompleted, 'nodeIds' | 'unreadName
 
 /**
  * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile, or to
- * work on other cards. A film takes a while to copy, and whoever saw nothing of it would bring it in once more.
+ * work on other cards. A film takes a while to copy, and whoever saw nothing of it would bring it in once more. The view stays
+ * where it is, but for who has chosen them in a dialog.
  */
 export async function bringFiles(
   context: VevaviContext,
   bring: Bring,
-  { isChosen = Promise.resolve(), isForMessage }: { isChosen?: Promise<void>; isForMessage?: boolean } = {},
+  { isChosen, isForMessage }: { isChosen?: Promise<void>; isForMessage?: boolean } = {},
 ): Promise<void> {
   const { view, snapshot } = context;
   const sessionId = snapshot?.activeSessionId;
@@ -51,7 +57,7 @@ export async function bringFiles(
   const arrival: Arrival = { vevaviId: snapshot?.activeVevaviId, createdAt: '', isCalledOff: false };
   const count = (change: number) => view.update(({ arrivingFiles }) => ({ arrivingFiles: arrivingFiles + change }));
   let isUnderWay = true;
-  const counted = isChosen.then(() => {
+  const counted = Promise.resolve(isChosen).then(() => {
     if (!isUnderWay) return false;
     arrivals.push(Object.assign(arrival, { createdAt: new Date().toISOString() }));
     count(1);
@@ -72,11 +78,28 @@ export async function bringFiles(
   if (names) context.setError(context.t('vevavi.importedWithout', { names }));
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
   const isAtMessage = isForMessage && document.activeElement?.closest('.agent-column');
-  const isFree = selected() === '' || selected() === firstSelected || isAtMessage;
+  const isFree = ['', firstSelected, selectedOnArrival].includes(selected()) || isAtMessage;
   if (!isThere || !isFree || !brought?.nodeIds?.length) return;
   // The message shows them beside what it refers to already, and the user goes on there.
-  if (isForMessage) view.selectNodes([...new Set([...selectedForMessage(view.getState()), ...brought.nodeIds])]);
-  else await goOnWithCards(context, brought.nodeIds, { since });
+  if (isForMessage) {
+    view.selectNodes([...new Set([...selectedForMessage(view.getState()), ...brought.nodeIds])]);
+    return;
+  }
+  const going = goOnWithCards(context, brought.nodeIds, { since, keepsView: !isChosen });
+  selectedOnArrival = selected();
+  await going;
+  if (!isChosen) offerWayTo(context, brought.nodeIds);
+}
+
+/** Lets the conversation, which tells how many files have come, lead to them if the view had no room for any. */
+function offerWayTo(context: VevaviContext, nodeIds: string[]): void {
+  const { view, flow, stage } = context;
+  if (!flow || !stage.current || seenCards(flow, stage.current, nodeIds).length > 0) return;
+  const show = () => {
+    view.update({ unseenResults: undefined });
+    void goOnWithCards(context, nodeIds);
+  };
+  view.update({ unseenResults: { nodeIds, show } });
 }
 
 /** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */
@@ -96,11 +119,19 @@ function dialogClosed(): Promise<void> {
   });
 }
 
+/** Lets the pointer say where files cannot be dropped. A field for text would take them, and do nothing with them. */
+function refuseFiles(event: DragEvent): void {
+  if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
+  event.preventDefault();
+  event.dataTransfer.dropEffect = 'none';
+}
+
 /** Says that files are on their way to the canvas, or what was done and cannot be seen there. */
 export function ArrivingFiles(): ReactNode {
   const { t } = useLocale();
   const isBusy = useVevaviView(({ arrivingFiles }) => arrivingFiles > 0);
   const said = useVevaviView(({ unseenWork }) => unseenWork?.said);
+  useEffect(() => hear(window, { dragenter: refuseFiles, dragover: refuseFiles }), []);
   if (said && !isBusy) {
     return (
       <div className="notice stage__notice" role="status">

@@ -35,7 +35,7 @@ it.each<[string, count: number, hand: [number, number], taken: Box[], rows: numb
   ['wholly in view', 6, [950, 200], [], [2, 2, 2], 150],
   ['in free room that is close', 1, [500, 400], [[350, 300, 120, 300]], [1], 70],
   ['on top rather than far away', 1, [500, 400], [[350, 200, 300, 400]], [1], 1],
-  ['on top where all is taken', 6, [500, 400], [[0, 0, 1_000, 800]], [4, 2], 1],
+  ['on top where all is taken', 3, [500, 400], [[0, 0, 1_000, 800]], [3], 1],
   ['on top and still in view', 2, [10, 10], [[0, 0, 1_000, 800]], [2], 220],
   ['so that a smaller card stays in sight', 1, [500, 400], [[450, 380, 100, 40]], [1], 80],
 ])('lays photos %s', (_case, count, [x, y], taken, rows, farthest) => {
@@ -123,9 +123,19 @@ it('lays a title where the hand is, at the edge of the view and of its group as 
   }
 });
 
-it('keeps more than anybody can see at once together around the hand', () => {
-  const middle = middleOf(boundsOf(drop(100, { x: 500, y: 400 }, { taken: [box([300, 300, 300, 200])], view })));
-  expect(Math.hypot(middle.x - 500, middle.y - 400)).toBeLessThan(1_000);
+it.each<[string, count: number, hand: [number, number], taken: Box[], rows: number[], seen: number]>([
+  ['that are too many for the view, from its corner on', 40, [500, 400], [], [7, 7, 7, 7, 7, 5], 20],
+  ['in the usual rows below others', 12, [500, 650], [[300, 300, 400, 200]], [4, 4, 4], 4],
+  ['beside others when the hand is there', 20, [700, 400], [[0, 0, 400, 800]], [5, 5, 5, 5], 8],
+  ['upon no other where the hand is on one', 8, [500, 400], [[300, 300, 400, 200]], [4, 4], 4],
+  ['out of sight where the view is full', 5, [500, 400], [[0, 0, 1_000, 800]], [4, 1], 0],
+])('lays many photos %s', (_case, count, [x, y], taken, rows, seen) => {
+  const cards = drop(count, { x, y }, { taken: taken.map(box), view });
+  expect(rowsOf(cards)).toEqual(rows);
+  expect(taken.every((other) => overlapOf(boundsOf(cards), box(other)) === 0)).toBe(true);
+  expect(cards.filter((card) => overlapOf(card, view) === card.width * card.height).length).toBeGreaterThanOrEqual(
+    seen,
+  );
 });
 
 it('gives way to what lies in the group under the hand only within that', () => {
@@ -143,23 +153,13 @@ it('gives way to what lies in the group under the hand only within that', () => 
   }
 });
 
-it.each([
-  ['below', 3, { x: 500, y: 330 }, [0, 500, 1_000, 200]],
-  ['in one row below where the view ends', 5, { x: 500, y: 540 }, [0, 550, 1_000, 60]],
-  ['beside', 3, { x: 740, y: 200 }, [720, 0, 280, 800]],
-  ['below, a little beyond the view,', 6, { x: 500, y: 540 }, [0, 550, 1_000, 60]],
-  ['below, and beyond no other side of the view,', 6, { x: 380, y: 540 }, [0, 550, 1_000, 60]],
-] as const)(
-  'lays photos %s a group rather than upon it when the hand is there',
-  (_case, count, hand, [x, y, width, height]) => {
-    const group = box([300, 0, 400, y < 550 ? 300 : 450]);
-    const cards = drop(count, hand, {
-      taken: [box([x, y, width, height])],
-      view: box([0, 0, 1_100, 700]),
-      besideGroups: [group],
-    });
-    const block = boundsOf(cards);
-    expect(overlapOf(block, group)).toBe(0);
-    expect([block.x >= 0, block.x + block.width <= 1_100]).toEqual([true, true]);
-  },
-);
+it.each<[string, count: number, hand: [number, number], groupHeight: number, taken: Box]>([
+  ['below', 3, [500, 330], 300, [0, 500, 1_000, 200]],
+  ['beside', 3, [740, 200], 300, [720, 0, 280, 800]],
+  ['below, a little beyond the view,', 3, [500, 660], 620, [0, 0, 200, 600]],
+  ['far below', 6, [500, 540], 450, [0, 550, 1_000, 60]],
+])('lays photos %s a group rather than upon it when the hand is there', (_case, count, [x, y], height, taken) => {
+  const group = box([300, 0, 400, height]);
+  const around = { taken: [box(taken)], view: box([0, 0, 1_100, 700]), besideGroups: [group] };
+  expect(overlapOf(boundsOf(drop(count, { x, y }, around)), group)).toBe(0);
+});

@@ -1,24 +1,29 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
-import { titleRoom } from '../../../../shared/vevavi/room-in-sight.js';
+import { RoomInSight, titleRoom } from '../../../../shared/vevavi/room-in-sight.js';
 import {
   arrivalRowLength,
   importedAssetNodePositions,
   type VevaviAssetSize,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, movedTo, overlapOf } from './rectangles.js';
+import { boundsOf, commonOf, movedTo, overlapOf } from './rectangles.js';
 
 /** Cards that come together, in one of the ways in which they can lie around the hand. */
 export type Arrangement = readonly Rectangle[];
 
-/** The usual rows, and all shorter and longer ones, the most similar first. */
+/** How many files may lie on other cards where the hand lets them go. More would bury those. */
+const few = 3;
+
+/** The usual rows, and shorter and longer ones, the most similar first. Only a few lie in a single row or column. */
 export function assetArrangements(assets: readonly VevaviAssetSize[], hand: Point = { x: 0, y: 0 }): Arrangement[] {
   const { length: count } = assets;
   const usual = Math.min(count, arrivalRowLength(count));
   const evenRows = assets.map((_, index) => Math.ceil(count / (index + 1)));
   const unlikeness = (rowLength: number) => Math.abs(Math.log(rowLength / usual));
+  const isBlock = (rowLength: number) => count <= few || (rowLength >= usual / 2 && rowLength <= usual * 1.5);
   return [...new Set([usual, ...evenRows])]
+    .filter(isBlock)
     .sort((one, other) => unlikeness(one) - unlikeness(other))
     .map((rowLength) => importedAssetNodePositions(assets, hand, 'center', rowLength));
 }
@@ -51,7 +56,7 @@ export interface PastedCards {
   isForMessage?: boolean;
 }
 
-/** An arrangement that is less usual has to bring the cards this much nearer to the hand. */
+/** Each arrangement that is less usual has to bring the cards this much nearer to the hand. */
 const worthAnother = 48;
 /** Less of a card cannot be told from its neighbours. */
 const leastSeen = 0.2;
@@ -61,7 +66,8 @@ export const isHidden = (common: number, { width, height }: Size) => common > (1
 
 /**
  * Where cards lie that the user puts on the canvas: where the hand lets them go. They give way to free room by no more than
- * half of their size, or else lie on top. There they hide no card wholly where so small a step avoids it.
+ * half of their size, or else lie on top. There they hide no card wholly where so small a step avoids it. Many files lie on no
+ * other card, and rather go on beyond the view.
  */
 export function placesAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] {
   return freeAtHand(arrangements, around) ?? onTopAtHand(arrangements, around);
@@ -87,7 +93,9 @@ export function freeBeside(card: Rectangle, around: AroundHand): Point | undefin
   return near((place) => others.isFree(titleRoom(place))) ?? near((place) => others.isFree(place));
 }
 
+/** Where there is no free room at the hand. */
 export function onTopAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] {
+  if (areMany(arrangements)) return beyondView(arrangements[0]!, around);
   const others = new RectangleGrid(around.taken);
   const hidesNone = (card: Rectangle) =>
     others.overlapping(card).every((other) => !isHidden(overlapOf(other, card), other));
@@ -122,6 +130,31 @@ export function onTopAtHand(arrangements: readonly Arrangement[], around: Around
 }
 
 const any = () => true;
+
+/** Many files, which can lie in several ways. Copies keep the way in which their originals lie. */
+const areMany = (arrangements: readonly Arrangement[]) => arrangements.length > 1 && arrangements[0]!.length > few;
+
+/**
+ * The nearest free room for a block that has none in sight. It begins there, or in the group under the hand, and goes on to the
+ * right and down beyond that. Where all of it is full, it comes as close as it can.
+ */
+function beyondView(cards: Arrangement, { taken, view, group, besideGroups = [] }: AroundHand): Rectangle[] {
+  const block = boundsOf(cards);
+  const [first = block] = cards;
+  const start = group && view ? commonOf(group, view) : (group ?? view ?? block);
+  for (let farther = 0; ; farther = 2 * farther + 1) {
+    const { x, y, width, height } = grownAlong(start, farther * block.width, farther * block.height);
+    const visibleBounds = {
+      x,
+      y,
+      width: width + block.width - first.width,
+      height: height + block.height - first.height,
+    };
+    const room = new RoomInSight({ visibleBounds, zoom: 1 }, [...taken, ...besideGroups]);
+    const place = room.find([nearestWithin(start, block)], { ...block, isByUser: true });
+    if (place) return movedTo(place, cards);
+  }
+}
 
 /** How far a further copy lies from the last one, to the side and down: their titles can all be read. */
 const copyStep = 24;
@@ -172,7 +205,7 @@ interface Limits {
  * lie in one way only may leave the view by a third: they are put there on purpose.
  */
 function limitsFor(arrangements: readonly Arrangement[], { view, group }: AroundHand): Limits {
-  const isLarger = view && !arrangements.some((cards) => fitsInto(view, boundsOf(cards)));
+  const isLarger = view && !areMany(arrangements) && !arrangements.some((cards) => fitsInto(view, boundsOf(cards)));
   const isOneInGroup = group && arrangements[0]!.length === 1;
   if (!view || isLarger || isOneInGroup) return { group };
   const { width, height } = boundsOf(arrangements[0]!);
@@ -200,7 +233,7 @@ function nearest(
 ): Rectangle[] | undefined {
   let best: Rectangle[] | undefined;
   let least = Infinity;
-  for (const cards of arrangements) {
+  for (const [unlikeness, cards] of arrangements.entries()) {
     const block = boundsOf(cards);
     if (area && !fitsInto(area, block)) continue;
     const within = (place: Point) => (area ? nearestWithin(area, { ...block, ...place }) : place);
@@ -208,7 +241,7 @@ function nearest(
     const [reachX, reachY] = [reach(block.width), reach(block.height)];
     for (const step of reachX > 0 ? steps : [{ x: 0, y: 0 }]) {
       const place = within({ x: start.x + step.x * reachX, y: start.y + step.y * reachY });
-      const way = Math.hypot(place.x - block.x, place.y - block.y) + (cards === arrangements[0] ? 0 : worthAnother);
+      const way = Math.hypot(place.x - block.x, place.y - block.y) + unlikeness * worthAnother;
       if (way >= least) continue;
       // They give way only within their group.
       const isMoved = step.x !== 0 || step.y !== 0;
