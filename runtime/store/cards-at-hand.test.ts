@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import type { Point } from '../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../shared/contracts/foundation.js';
+import { liesInFrame } from '../../shared/vevavi/lies-in-frame.js';
 import { middleOf, overlapOf } from '../modules/vevavi/layout/rectangles.js';
 import { groupBounds } from '../modules/vevavi/layout/vevavi-group-frames.js';
 import { resolveVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
@@ -57,8 +58,8 @@ function openGroup() {
   return { groupId, put, read, services, copy, paste, tea };
 }
 
-it.each(['files', 'materials', 'copies', 'a text', 'a picture'] as const)(
-  'lets the group under the hand have %s, all or none',
+it.each(['materials', 'copies', 'a text', 'a picture'] as const)(
+  'lets the group under the hand have %s, and what comes beside it none',
   async (what) => {
     for (const fromEdge of [-20, 20]) {
       const { groupId, put, read } = openGroup();
@@ -72,6 +73,15 @@ it.each(['files', 'materials', 'copies', 'a text', 'a picture'] as const)(
     }
   },
 );
+
+it.each([-20, 20])('lets the group under the hand have those of many files whose middles lie in it', (fromEdge) => {
+  const { groupId, put, read } = openGroup();
+  const { x, y, width, height } = read().frame;
+  put.files({ x: x + width / 2, y: y + height + fromEdge });
+  const { cards, bounds, frame } = read();
+  const isIn = (card: Rectangle) => fromEdge < 0 && liesInFrame(card, frame);
+  expect(cards.map((card) => card.groupId)).toEqual(bounds.map((card) => (isIn(card) ? groupId : undefined)));
+});
 
 it('puts the copy of a collapsed group with its middle at the hand', async () => {
   const { groupId, services, copy, paste, tea } = openGroup();

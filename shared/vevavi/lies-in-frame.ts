@@ -7,15 +7,17 @@ export function liesInFrame(card: Readonly<Rectangle>, frame: Readonly<Rectangle
 }
 
 /**
- * A card leaves its group when it is moved so that its middle leaves the frame. One that has grown out of the frame where it
- * lies, as a text does with more lines, stays in the group as long as it touches that.
+ * A card leaves its group when it is moved so that its middle leaves the frame. As long as it touches that, it stays if it lay
+ * farther out already, as a text does that has got more lines, or if the middle of all that is moved together stays.
  */
 export function staysInFrame(
   before: { card: Readonly<Rectangle>; frame: Readonly<Rectangle> },
   card: Readonly<Rectangle>,
   frame: Readonly<Rectangle>,
+  together = card,
 ): boolean {
-  return liesInFrame(card, frame) || (touches(card, frame) && !liesInFrame(before.card, before.frame));
+  if (liesInFrame(card, frame)) return true;
+  return touches(card, frame) && (!liesInFrame(before.card, before.frame) || liesInFrame(together, frame));
 }
 
 const touches = (card: Readonly<Rectangle>, frame: Readonly<Rectangle>): boolean =>

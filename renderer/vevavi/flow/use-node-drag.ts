@@ -40,10 +40,11 @@ export function useNodeDrag(context: VevaviContext) {
       current.cancelFrame = undefined;
       if (!current.latest) return;
       const { node, nodes } = current.latest;
-      const assignment = groupAssignments(current.index, nodes).find(({ nodeId }) => nodeId === node.id);
-      const groupId = assignment && (assignment.groupId ?? current.index.groupByNodeId.get(node.id));
+      const assignments = groupAssignments(current.index, nodes);
+      const assignment = assignments.find(({ nodeId }) => nodeId === node.id) ?? assignments[0];
+      const groupId = assignment && (assignment.groupId ?? current.index.groupByNodeId.get(assignment.nodeId));
       const mode = assignment?.groupId ? 'entering' : 'leaving';
-      setPreview(context, groupId ? { nodeId: node.id, groupId, mode } : undefined);
+      setPreview(context, groupId ? { nodeId: assignment.nodeId, groupId, mode } : undefined);
     };
 
     return {

@@ -66,8 +66,8 @@ export function groupsFromBelow(nodes: readonly VevaviNode[]): VevaviNode[] {
 }
 
 /**
- * The group that the card would go into, or nothing when the drop would not change its group. It goes by the place of all
- * cards that are dragged with it.
+ * The group that the card would go into, or nothing when the drop would not change its group. The cards of its group that are
+ * dragged with it keep it there as long as they can.
  */
 export function groupDropTarget(
   index: GroupAssignmentIndex,
@@ -76,15 +76,18 @@ export function groupDropTarget(
 ): GroupDropAssignment | undefined {
   if (!index.assignableNodeIds.has(node.id)) return undefined;
   const currentGroupId = index.groupByNodeId.get(node.id);
-  const placeOnCanvas = ({ position }: DraggedNode) => canvasPosition(index.positionByNodeId, currentGroupId, position);
-  const block = boundsOf(together.map((card) => ({ width: 0, height: 0, ...card.measured, ...placeOnCanvas(card) })));
-  const place = placeOnCanvas(node);
-  const { x, y } = index.positionByNodeId.get(node.id) ?? place;
-  const before = { ...block, x: block.x + x - place.x, y: block.y + y - place.y };
+  const placeOf = ({ position, measured }: DraggedNode) => ({
+    width: 0,
+    height: 0,
+    ...measured,
+    ...canvasPosition(index.positionByNodeId, currentGroupId, position),
+  });
+  const card = placeOf(node);
+  const before = { ...card, ...index.positionByNodeId.get(node.id) };
   const around = index.targets.filter((target) =>
     target.id === currentGroupId
-      ? staysInFrame({ card: before, frame: target }, block, target)
-      : liesInFrame(block, target),
+      ? staysInFrame({ card: before, frame: target }, card, target, boundsOf(together.map(placeOf)))
+      : liesInFrame(card, target),
   );
   // Within its own group, a card goes into no other one in which it has lain all along.
   const own = around.find(({ id }) => id === currentGroupId);
@@ -92,14 +95,12 @@ export function groupDropTarget(
   return groupId === currentGroupId ? undefined : { nodeId: node.id, groupId };
 }
 
-/** Which of the dragged cards change their group. Those of one group stay together, and so do those without any. */
+/** Which of the dragged cards change their group. */
 export function groupAssignments(index: GroupAssignmentIndex, dragged: readonly DraggedNode[]): GroupDropAssignment[] {
+  const groupOf = ({ id }: DraggedNode) => index.groupByNodeId.get(id);
   const assignable = dragged.filter(({ id }) => index.assignableNodeIds.has(id));
-  const lists = listsByKey(assignable.map((node) => [index.groupByNodeId.get(node.id), node]));
-  return [...lists.values()].flatMap((together) => {
-    const target = groupDropTarget(index, together[0]!, together);
-    return target ? together.map(({ id }) => ({ ...target, nodeId: id })) : [];
-  });
+  const lists = listsByKey(assignable.map((node) => [groupOf(node), node]));
+  return assignable.flatMap((node) => groupDropTarget(index, node, lists.get(groupOf(node))) ?? []);
 }
 
 /** Where the dragged cards lie on the canvas. Members whose group moves too are left out: the runtime takes them along. */

@@ -105,14 +105,16 @@ test('a group that is dragged too keeps its members and takes in no other card',
   expect(groupDropTarget(index, dragged('member', 900, 900))).toBeUndefined();
 });
 
-test('dragged cards of one group stay together', () => {
-  const cards = [dragged('free', 400, 0), dragged('next', 660, 0), dragged('member', 900, 900)];
-  const index = groupAssignmentIndex([...canvas, card('next', { x: 2260, y: 2000 })]);
-  expect(groupAssignments(index, cards)).toEqual([
-    { nodeId: 'free', groupId: 'above' },
-    { nodeId: 'next', groupId: 'above' },
-    { nodeId: 'member' },
-  ]);
+test('of several dragged cards, each goes into a group by its own middle, and all stay in theirs while they touch it', () => {
+  const neighbour = card('neighbour', { x: 250, y: 60 }, 'below');
+  const index = groupAssignmentIndex([canvas[0]!, ...canvas.slice(2), neighbour]);
+  const free = [dragged('free', 100, 0), dragged('next', 360, 0)];
+  const withNext = groupAssignmentIndex([...canvas.slice(0, 1), ...canvas.slice(2), card('next')]);
+  expect(groupAssignments(withNext, free)).toEqual([{ nodeId: 'free', groupId: 'below' }]);
+  const moved = (by: number) => [dragged('member', 40 + by, 60), dragged('neighbour', 250 + by, 60)];
+  expect(groupAssignments(index, moved(80))).toEqual([]);
+  expect(groupAssignments(index, [moved(80)[1]!])).toEqual([{ nodeId: 'neighbour' }]);
+  expect(groupAssignments(index, moved(180))).toEqual([{ nodeId: 'neighbour' }]);
 });
 
 test('a drag sends where cards lie on the canvas, and which of them change their group', () => {

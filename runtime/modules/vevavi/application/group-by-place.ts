@@ -3,7 +3,7 @@ import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { liesInFrame, staysInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { boundsOf } from '../layout/rectangles.js';
+import { boundsOf, overlapOf } from '../layout/rectangles.js';
 import { groupBounds, memberBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import { countGroupMembers, type GroupRefitDeps } from './refit-vevavi-groups.js';
 
@@ -13,9 +13,9 @@ export interface PlacedCards {
   cards: readonly VevaviDocumentNode[];
   /** The groups and cards among these that stood elsewhere or had another frame, as they were then. */
   before?: readonly VevaviDocumentNode[];
-  /** The cards were moved as one: those of one group stay together, and so do those without any. */
-  areTogether?: boolean;
-  /** Where the user has put new cards. All of them belong to the group there, or to none. */
+  /** The user has moved these cards together. None changes its group without having crossed a frame. */
+  areMoved?: boolean;
+  /** Where the user has put new cards. They belong to the group there, if their middles lie in it or they begin there, or to none. */
   hand?: Point;
 }
 
@@ -27,7 +27,7 @@ export interface PlacedCards {
 export function groupByPlace(
   deps: GroupRefitDeps,
   vevaviId: string,
-  { nodes, cards, before = [], areTogether = false, hand }: PlacedCards,
+  { nodes, cards, before = [], areMoved = false, hand }: PlacedCards,
 ): string[] {
   const groups = openGroups(nodes);
   if (groups.length === 0) return [];
@@ -43,21 +43,26 @@ export function groupByPlace(
     return { ...placeOf(card), x, y };
   };
   const placed = cards.filter((card) => isContentNode(card) && (!card.groupId || groupIds.has(card.groupId)));
-  const blocks = areTogether
-    ? [...listsByKey(placed.map((card) => [card.groupId || undefined, card])).values()]
-    : placed.map((card) => [card]);
-  const changes = blocks.flatMap((block) => {
-    const own = block[0]!.groupId || null;
-    const bounds = hand ? { ...hand, width: 0, height: 0 } : boundsOf(block.map(placeOf));
+  const lists = listsByKey(placed.map((card) => [card.groupId || undefined, placeOf(card)]));
+  const atHand = hand && { ...hand, width: 0, height: 0 };
+  const changes = placed.flatMap((card) => {
+    const own = card.groupId || null;
+    const [bounds, boundsBefore] = [placeOf(card), placeBefore(card)];
     const isAround = (group: VevaviDocumentNode) => {
       const frame = groupBounds(group);
-      if (group.id !== own) return liesInFrame(bounds, frame);
       const frameBefore = groupBounds(earlier.get(group.id) ?? group);
-      return staysInFrame({ card: boundsOf(block.map(placeBefore)), frame: frameBefore }, bounds, frame);
+      if (group.id !== own) {
+        const lay = areMoved && !own && liesInFrame(boundsBefore, frameBefore);
+        const beginsAtHand = card.x === hand?.x && card.y === hand.y;
+        return !lay && (!atHand || liesInFrame(atHand, frame)) && (beginsAtHand || liesInFrame(bounds, frame));
+      }
+      const together = areMoved ? boundsOf(lists.get(own)!) : bounds;
+      const layBeside = areMoved && overlapOf(boundsBefore, frameBefore) === 0;
+      return layBeside || staysInFrame({ card: boundsBefore, frame: frameBefore }, bounds, frame, together);
     };
     const around = groups.filter(isAround).map(({ id }) => id);
     const groupId = own && around.includes(own) ? own : (around.at(-1) ?? null);
-    return groupId === own ? [] : block.map(({ id }) => ({ nodeId: id, groupId, own }));
+    return groupId === own ? [] : { nodeId: card.id, groupId, own };
   });
   deps.documents.updateNodeGroups(vevaviId, changes);
   const changedIds = new Set(changes.flatMap(({ groupId, own }) => [groupId, own]).filter((id) => id !== null));

@@ -131,7 +131,7 @@ describe('moving', () => {
     move(['a', 310, 100], ['b', 250, 150]);
     expect(groups()).toEqual(['group', 'group', 'group', 3, 0]);
     const before = stored().nodes;
-    move(['a', 1_310, 100], ['b', 1_250, 150]);
+    move(['a', 1_200, 100], ['b', 1_250, 150]);
     const after = stored().nodes;
     expect(groups()).toEqual(['other', 'other', 'group', 1, 2]);
     for (const id of ['group', 'other']) expect(node(id).data).toMatchObject(frame);

@@ -210,7 +210,7 @@ export class VevaviNodeGeometryMutationService {
       moved.map(({ id }) => id),
     );
     const nodes = this.#listGroups(vevaviId).filter(({ id }) => !movedIds.includes(id));
-    return groupByPlace(this.#deps, vevaviId, { nodes, cards, before: moved, areTogether: true });
+    return groupByPlace(this.#deps, vevaviId, { nodes, cards, before: moved, areMoved: true });
   }
 
   #listGroups(vevaviId: string): VevaviDocumentNode[] {

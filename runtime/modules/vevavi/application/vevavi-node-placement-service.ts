@@ -32,7 +32,7 @@ import {
 import { boundsOf, grownBy, middleOf, movedAround, movedTo, overlapOf } from '../layout/rectangles.js';
 import { besideSource, resultsBesideFirst } from '../layout/results-beside-first.js';
 import { positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
-import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
+import { broughtInto, groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import { layoutAxes } from '../layout/vevavi-layout-coordinates.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
@@ -215,19 +215,21 @@ export class VevaviNodePlacementService {
    */
   atHand(
     sessionOrVevaviId: string,
-    arrangements: readonly Arrangement[],
-    { hand = middleOf(boundsOf(arrangements[0]!)), isGroup = false }: { hand?: Point; isGroup?: boolean } = {},
+    wished: readonly Arrangement[],
+    { hand = middleOf(boundsOf(wished[0]!)), isGroup = false }: { hand?: Point; isGroup?: boolean } = {},
   ): Point[] {
     const canvas = this.#open(sessionOrVevaviId, 'hand');
     const groups = isGroup ? [] : openGroups(canvas.groups);
     const isUnderHand = (frame: Rectangle) => liesInFrame({ ...hand, width: 0, height: 0 }, frame);
     const frames = groups.map(groupBounds);
     const { view, zoom } = canvas;
+    const group = frames.findLast(isUnderHand);
+    const arrangements = group ? wished.map((cards) => broughtInto(group, cards)) : wished;
     const around: AroundHand = {
       taken: canvas.taken(...groups.map(({ id }) => id)),
       // The user may have looked elsewhere since.
       view: view && lies(hand, grownBy(pixelsBeside / zoom, view)) ? view : undefined,
-      group: frames.findLast(isUnderHand),
+      group,
       besideGroups: frames.filter((frame) => !isUnderHand(frame)),
     };
     const bars = this.#sightOf(sessionOrVevaviId)?.stage?.bars ?? [];

@@ -7,7 +7,7 @@ import {
 import type { VevaviDocumentNode, VevaviNodeContentChange } from '../domain/vevavi-document.js';
 import { wholeCoordinate } from '../domain/vevavi-position.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, overlapOf } from './rectangles.js';
+import { boundsOf, middleOf, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
 import {
   chosenLength,
@@ -227,6 +227,18 @@ export function openGroups(nodes: readonly VevaviDocumentNode[]): VevaviDocument
   return nodes
     .filter(({ kind, data }) => kind === 'group' && !data.collapsed)
     .sort((one, other) => layer(one) - layer(other) || one.x + one.y - other.x - other.y);
+}
+
+/** The cards together, moved by as little as brings the middles of all into the frame. As they are where it is too small. */
+export function broughtInto(frame: Rectangle, cards: readonly Rectangle[]): readonly Rectangle[] {
+  const middles = boundsOf(cards.map((card) => ({ ...middleOf(card), width: 0, height: 0 })));
+  if (middles.width > frame.width || middles.height > frame.height) return cards;
+  // Places are rounded later.
+  const way = (at: number, length: number, from: number, room: number) =>
+    Math.max(from + 1, Math.min(at, from + room - length - 1)) - at;
+  const across = way(middles.x, middles.width, frame.x, frame.width);
+  const down = way(middles.y, middles.height, frame.y, frame.height);
+  return cards.map((card) => ({ ...card, x: card.x + across, y: card.y + down }));
 }
 
 /** Where members can begin in the frame, below its name. */
