@@ -150,7 +150,7 @@ it('treats a collapsed group as a card, and an open one as ground', () => {
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: false }]);
   // What lay on the collapsed group lies on the open one, and what came there between its ground and its members.
   expect([node(groupId).data.openLayer, fromBelow()]).toEqual([undefined, 'a d b c']);
-  move(['d', 2_360, 30]);
+  groups.dropNode(vevaviId, { nodeId: 'd', position: { x: 2_360, y: 30 }, groupId });
   expect(fromBelow()).toBe('a b c d');
   groups.setCollapsed(vevaviId, [{ groupId, collapsed: true }]);
   expect(node(groupId).data).toMatchObject({ collapsed: true, layer: 1 });
