@@ -275,28 +275,38 @@ it('calls a card that has had one of several pictures after those that follow, a
   expect(frame()).toEqual(before);
 });
 
-it('makes results of one order as large as the card that has the first one, in a row within its group', async () => {
-  const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
-  const { vevaviGrouping, vevaviNodeGeometryMutations: geometry } = services;
-  const positions = [
-    { nodeId: note, x: 200, y: 200 },
-    { nodeId: draft, x: 200, y: 400 },
-  ];
-  geometry.move({ sessionOrVevaviId: vevaviId, positions });
-  const shot = (id: string) => ({ ...picture(id), width: 300, height: 200 });
-  await deliver([shot('earlier')], { targetNodeId: draft });
-  const { groupId } = vevaviGrouping.createGroup(vevaviId, { title: 'Boats', nodeIds: [note, draft] });
-  geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: draft, width: 300, height: 200 });
-  geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: groupId, width: 1_400, height: 700 });
-  const { nodeIds } = await deliver([shot('one'), shot('two'), shot('three')], { targetNodeId: draft, isOfCard: true });
-  const cards = nodeIds.map((nodeId) => canvas().nodes.find(({ id }) => id === nodeId)!);
-  const { x, y } = cards[0]!.position;
-  expect(cards.map(({ position }) => [position.x - x, position.y - y])).toEqual(
-    [0, 364, 728].map((right) => [right, 0]),
-  );
-  expect(cards.map((card) => estimateVevaviNodeSize(card))).toEqual(Array(3).fill({ width: 300, height: 200 }));
-  expect(cards.map((card) => card.groupId)).toEqual(Array(3).fill(groupId));
-});
+it.each([
+  ['open', false],
+  ['folded', true],
+])(
+  'makes results of one order as large as the card that has the first one, in a row within its %s group',
+  async (_how, collapsed) => {
+    const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
+    const { vevaviGrouping, vevaviNodeGeometryMutations: geometry } = services;
+    const positions = [
+      { nodeId: note, x: 200, y: 200 },
+      { nodeId: draft, x: 200, y: 400 },
+    ];
+    geometry.move({ sessionOrVevaviId: vevaviId, positions });
+    const shot = (id: string) => ({ ...picture(id), width: 300, height: 200 });
+    await deliver([shot('earlier')], { targetNodeId: draft });
+    const { groupId } = vevaviGrouping.createGroup(vevaviId, { title: 'Boats', nodeIds: [note, draft] });
+    geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: draft, width: 300, height: 200 });
+    geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: groupId, width: 1_400, height: 700 });
+    vevaviGrouping.setCollapsed(vevaviId, [{ groupId, collapsed }]);
+    const { nodeIds } = await deliver([shot('one'), shot('two'), shot('three')], {
+      targetNodeId: draft,
+      isOfCard: true,
+    });
+    const cards = nodeIds.map((nodeId) => canvas().nodes.find(({ id }) => id === nodeId)!);
+    const { x, y } = cards[0]!.position;
+    expect(cards.map(({ position }) => [position.x - x, position.y - y])).toEqual(
+      [0, 364, 728].map((right) => [right, 0]),
+    );
+    expect(cards.map((card) => estimateVevaviNodeSize(card))).toEqual(Array(3).fill({ width: 300, height: 200 }));
+    expect(cards.map((card) => card.groupId)).toEqual(Array(3).fill(groupId));
+  },
+);
 
 it('goes on to the step before once undo has taken back a cropped picture', async () => {
   const { services, vevaviId, note, picture, canvas, deliver } = openStudio();

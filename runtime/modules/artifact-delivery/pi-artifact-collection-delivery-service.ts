@@ -21,6 +21,7 @@ import type { VevaviRevisionService } from '../vevavi/application/vevavi-revisio
 import type { VevaviTrashRestoreService } from '../vevavi/application/vevavi-trash-restore-service.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import { titleFromPrompt } from '../vevavi/domain/vevavi-node-text.js';
+import { unfolded } from '../vevavi/layout/vevavi-group-frames.js';
 import { estimateVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -314,8 +315,8 @@ export class PiArtifactCollectionDeliveryService {
     const madeIds = placed.flatMap(({ nodeId }) => (nodeId === targetNodeId ? [] : nodeId));
     const made = documents.findDocumentNodes(vevaviId, madeIds);
     const target = before.nodes.find(({ id }) => id === targetNodeId);
-    // Results belong together, and to no group in which they lie for want of room.
-    const group = before.nodes.filter(({ id }) => id === target?.groupId);
+    // Results belong together, also in a folded group, and to no other one in which they lie for want of room.
+    const group = before.nodes.filter(({ id }) => id === target?.groupId).map(unfolded);
     const regroupedIds = groupByPlace(this.#deps, vevaviId, { nodes: group, cards: made });
     const raisedIds = layOnTop(documents, vevaviId, { nodeIds: madeIds });
     const filled = documents.findDocumentNodes(vevaviId, target ? [target.id] : [])[0];

@@ -72,6 +72,10 @@ it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: num
 });
 
 const row = [card('a', 0, 0), card('b', 364, 0)];
+const folded: FixtureNode[] = [
+  { ...frame, x: 0, data: { width: 600, height: 400, collapsed: true } },
+  { ...card('a', 250, 200), groupId: 'group' },
+];
 const amidOthers = [-364, 0, 364].flatMap((x) => [0, 148].map((y) => card(x || y ? `${x} ${y}` : 'a', x, y)));
 
 it.each<
@@ -91,6 +95,8 @@ it.each<
   ],
   ['clear of others in sight', [...row, card('c', 0, 148)], [], [0, 0, 700, 500], [364, 150]],
   ['as ever where no side is in sight', [a], [], [0, 0, 400, 240], [364, 100]],
+  ['beside the room that its folded group needs when it is open', folded, [], [0, 0, 1_000, 700], [664, 0]],
+  ['right beside its folded group where that room fills the view', folded, [], [0, 0, 600, 400], [244, 0]],
 ])('places a card made from another one %s', (_case, nodes, edges, [x, y, width, height], place) => {
   const found = nextPlace(nodes, edges, 'a', { x, y, width, height });
   expect([found.x, found.y]).toEqual(place);

@@ -61,6 +61,19 @@ function placeByUser(canvas: CanvasInSight, wish: Wish): Point {
     : (canvas.placeInMiddle(card) ?? canvas.nearestRoom(wish));
 }
 
+/** Where nothing lies under a folded group when that is opened, if there is such room in sight and close by. */
+function placeBesideFolded(canvas: CanvasInSight, wishFor: (canvas: CanvasInSight) => Wish): Point | undefined {
+  const roomy = canvas.withRoomToUnfold();
+  if (!roomy) return undefined;
+  const wish = wishFor(roomy);
+  const near = wish.near.filter((other) => roomy.sees(other));
+  if (near.length > 0) return roomy.roomBeside({ ...wish, near, card: { ...wish.card, isByUser: false } });
+  return wish.card.isByUser ? roomy.roomInMiddle(wish.card) : roomy.roomInSight(wish);
+}
+
+/** The canvas with room for its folded groups, where it has any, and as it is. */
+const fromRoomiest = (canvas: CanvasInSight): CanvasInSight[] => [canvas.withRoomToUnfold() ?? [], canvas].flat();
+
 /** Upon the lower right corner of cards that fill the view, so that they stay in sight as well. */
 function uponCorner(canvas: CanvasInSight, cards: readonly Rectangle[], { width, height }: Size): Point {
   const { x, y, width: across, height: down } = boundsOf(cards);
@@ -111,7 +124,9 @@ export class VevaviNodePlacementService {
   /** A place for one new card: beside its sources or, if it has none, in order after everything else. */
   next(sessionOrVevaviId: string, sourceNodeIds: readonly string[] = [], card: NewCard = newCardSize): Point {
     const canvas = this.#open(sessionOrVevaviId, card.isByUser ? 'user' : 'agent');
-    return placeFor(canvas, this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, card));
+    const wishFor = (there: CanvasInSight) => this.#wishFor(sessionOrVevaviId, there, sourceNodeIds, card);
+    const clear = placeBesideFolded(canvas, wishFor);
+    return clear ? inWhole(clear) : placeFor(canvas, wishFor(canvas));
   }
 
   /**
@@ -165,9 +180,11 @@ export class VevaviNodePlacementService {
     sizes: readonly Size[],
     { sourceNodeIds, firstNodeId, isOfCard }: ResultOrigin,
   ): Point[] {
-    const canvas = this.#open(sessionOrVevaviId, isOfCard ? 'order' : 'agent');
-    const filled = canvas.nodes.find(({ id }) => id === firstNodeId);
+    const drawn = this.#open(sessionOrVevaviId, isOfCard ? 'order' : 'agent');
+    const filled = drawn.nodes.find(({ id }) => id === firstNodeId);
     if (filled) {
+      // What is made for a card in a folded group comes into that.
+      const canvas = drawn.withOpenGroup(filled.groupId);
       const [size, ...others] = sizes;
       const place = inWhole(placeOfFilled(canvas, { node: filled, sizes, sourceNodeIds }));
       if (others.length === 0) return [place];
@@ -177,13 +194,16 @@ export class VevaviNodePlacementService {
     }
     const rowLengths = Array.from({ length: resultsInRow }, (_, shorter) => resultsInRow - shorter);
     const arrangements = rowLengths.map((length) => inRows(sizes, firstPlace, length));
-    const wishFor = (cards: Arrangement) => this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, boundsOf(cards));
-    for (const cards of arrangements) {
-      const place = canvas.roomInSight(wishFor(cards));
-      if (place) return movedTo(place, cards).map(inWhole);
+    const wishFor = (canvas: CanvasInSight, cards: Arrangement) =>
+      this.#wishFor(sessionOrVevaviId, canvas, sourceNodeIds, boundsOf(cards));
+    for (const canvas of fromRoomiest(drawn)) {
+      for (const cards of arrangements) {
+        const place = canvas.roomInSight(wishFor(canvas, cards));
+        if (place) return movedTo(place, cards).map(inWhole);
+      }
     }
     const [usual] = arrangements;
-    return movedTo(canvas.nearestRoom(wishFor(usual!)), usual!).map(inWhole);
+    return movedTo(drawn.nearestRoom(wishFor(drawn, usual!)), usual!).map(inWhole);
   }
 
   /**
@@ -193,19 +213,22 @@ export class VevaviNodePlacementService {
   nextInRows(sessionOrVevaviId: string, arrangements: readonly (readonly (readonly Size[])[])[]): Point[] {
     const canvas = this.#open(sessionOrVevaviId);
     const { view } = canvas;
-    const boards = arrangements.map((rows) => {
-      const cards = inGivenRows(rows, firstPlace);
-      const block = boundsOf(cards);
-      const place = placeForBoard(canvas, block);
-      const seen = view ? overlapOf({ ...block, ...place }, view) / (block.width * block.height) : 0;
-      return { places: movedTo(place, cards).map(inWhole), seen };
-    });
+    const boards = fromRoomiest(canvas).flatMap((there) =>
+      arrangements.map((rows) => {
+        const cards = inGivenRows(rows, firstPlace);
+        const block = boundsOf(cards);
+        const place = placeForBoard(there, block);
+        const seen = view ? overlapOf({ ...block, ...place }, view) / (block.width * block.height) : 0;
+        return { places: movedTo(place, cards).map(inWhole), seen };
+      }),
+    );
     return boards.reduce((best, board) => (board.seen > best.seen + 0.01 ? board : best)).places;
   }
 
   /** A place for a card that an agent makes after these, in line with them if it can be. */
   nextInLine(sessionOrVevaviId: string, before: readonly CanvasCard[], size: Size): Point | undefined {
-    const place = nextInLine(this.#open(sessionOrVevaviId), before, size);
+    const canvases = fromRoomiest(this.#open(sessionOrVevaviId));
+    const [place] = canvases.flatMap((canvas) => nextInLine(canvas, before, size) ?? []);
     return place && inWhole(place);
   }
 

@@ -8,7 +8,7 @@ import { type AroundHand, type Arrangement, fitsInto, grownAlong, isHidden } fro
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, commonOf, grownBy, movedTo, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
-import { groupBounds, groupEdges, openGroups } from './vevavi-group-frames.js';
+import { groupBounds, groupEdges, openGroups, unfolded } from './vevavi-group-frames.js';
 import { resolveVevaviNodeSize, type VevaviNodeSizes } from './vevavi-node-size.js';
 
 export interface CanvasCard extends Rectangle {
@@ -86,6 +86,30 @@ export class CanvasInSight {
   with(nodeId: string, { x, y, width, height }: Rectangle): CanvasInSight {
     const nodes = this.nodes.map((node) => (node.id === nodeId ? { ...node, x, y } : node));
     return new CanvasInSight(nodes, new Map([...this.#measuredSizes, [nodeId, { width, height }]]), this.#sight);
+  }
+
+  /** The canvas as it is while this group is open. */
+  withOpenGroup(groupId: string | undefined): CanvasInSight {
+    const nodes = this.nodes.map((node) => (node.id === groupId ? unfolded(node) : node));
+    return new CanvasInSight(nodes, this.#measuredSizes, this.#sight);
+  }
+
+  /**
+   * The canvas as if each folded group took the room that it needs when it is open, as one card. What comes outside that does
+   * not lie under its members later. Nothing where no group is folded.
+   */
+  withRoomToUnfold(): CanvasInSight | undefined {
+    const folded = this.groups.filter(({ data }) => data.collapsed);
+    if (folded.length === 0) return undefined;
+    const frames = new Map(folded.map((group) => [group.id, groupBounds(unfolded(group))]));
+    const sizes = new Map(this.#measuredSizes);
+    const nodes = this.nodes.map((node) => {
+      const frame = frames.get(node.groupId ?? '');
+      if (!frame) return unfolded(node);
+      sizes.set(node.id, frame);
+      return { ...node, x: frame.x, y: frame.y, groupId: undefined };
+    });
+    return new CanvasInSight(nodes, sizes, this.#sight);
   }
 
   /** The canvas as if the user saw so much more of it on each side that this part of a card there is out of sight. */
@@ -211,27 +235,22 @@ export class CanvasInSight {
     return new RoomInSight(this.#sight, [...this.taken(), ...placed]).find(places, card);
   }
 
+  /** Free room close to the middle of the view, beside all groups. */
+  roomInMiddle(card: NewCard): Point | undefined {
+    if (!this.#sight) return undefined;
+    const { visibleBounds } = this.#sight;
+    const room = new RoomInSight(this.#sight, this.taken());
+    const find = (width = card.width) => room.find([inMiddle(visibleBounds, { ...card, width })], { ...card, width });
+    return find() ?? find(card.leastWidth);
+  }
+
   /** Close to the middle of the view: where there is room, or else within a group, or else where the card covers least. */
   placeInMiddle(card: NewCard): Point | undefined {
     if (!this.#sight) return undefined;
-    const { x, y, width, height } = this.#sight.visibleBounds;
-    const middleFor = (size: Size) => ({
-      x: Math.round(x + (width - size.width) / 2),
-      y: Math.round(y + (height - size.height) / 2),
-    });
-    const besideGroups = new RoomInSight(this.#sight, this.taken());
     const withinGroups = new RoomInSight(this.#sight, [...this.#drawnCards, ...this.groups.flatMap(groupEdges)]);
-    const find = (room: RoomInSight, width = card.width) => {
-      const wished = { ...card, width };
-      return room.find([middleFor(wished)], wished);
-    };
-    const middle = middleFor(card);
+    const middle = inMiddle(this.#sight.visibleBounds, card);
     return (
-      find(besideGroups) ??
-      find(besideGroups, card.leastWidth) ??
-      find(withinGroups) ??
-      withinGroups.leastCovered(middle, card) ??
-      middle
+      this.roomInMiddle(card) ?? withinGroups.find([middle], card) ?? withinGroups.leastCovered(middle, card) ?? middle
     );
   }
 
@@ -259,6 +278,11 @@ export class CanvasInSight {
 /** Whether it has a text, or is to get one. */
 export const isTextCard = ({ kind, data: { draft } }: Pick<VevaviDocumentNode, 'kind' | 'data'>): boolean =>
   kind === 'instruction' && (!draft || draft.requestedKind === 'text');
+
+const inMiddle = ({ x, y, width, height }: Rectangle, card: Size): Point => ({
+  x: Math.round(x + (width - card.width) / 2),
+  y: Math.round(y + (height - card.height) / 2),
+});
 
 /** Where cards can lie whose middle is in the frame. */
 function roomAround({ x, y, width, height }: Rectangle, card: Size): Rectangle {

@@ -15,6 +15,9 @@ const worthForTool = { ...worth, sight: 1_200, order: 0 };
 /** Rows of this length can still be compared at a glance, where that is the only way to have one. */
 const longestRow = 6;
 
+/** How far results may lie from the first for a folded group to keep the room that it needs when it is open. */
+const farthestForGroup = 4 * newCardGaps.beside;
+
 /**
  * Where further results go of a work that has its first one on a card: all of them together, in the order in which one reads,
  * right behind that or else close to it. They cover nothing, and rather leave the view than one another.
@@ -23,7 +26,24 @@ export function resultsBesideFirst(
   canvas: CanvasInSight,
   first: CanvasCard,
   sizes: readonly Size[],
-  { neighbour, sight, order } = worth,
+  worths = worth,
+): Rectangle[] {
+  const cards = bestBesideFirst(canvas, first, sizes, worths);
+  const roomy = canvas.withRoomToUnfold();
+  if (!roomy) return cards;
+  const isFolded = canvas.groups.some(({ id, data }) => id === first.groupId && data.collapsed);
+  const start = (isFolded && roomy.cards.find(({ id }) => id === first.id)) || first;
+  const clear = bestBesideFirst(roomy, start, sizes, worths);
+  const seen = (block: readonly Rectangle[]) => (canvas.view ? overlapOf(boundsOf(block), canvas.view) : 0);
+  const isClose = apart(start, boundsOf(clear)).way <= farthestForGroup && seen(clear) >= seen(cards);
+  return isClose ? clear : cards;
+}
+
+function bestBesideFirst(
+  canvas: CanvasInSight,
+  first: CanvasCard,
+  sizes: readonly Size[],
+  { neighbour, sight, order }: typeof worth,
 ): Rectangle[] {
   const group = openGroups(canvas.groups).find(({ id }) => id === first.groupId);
   const taken = canvas.taken(group?.id);

@@ -221,6 +221,10 @@ export function groupBounds(group: Pick<VevaviDocumentNode, 'id' | 'kind' | 'x' 
   return { x: group.x, y: group.y, ...size };
 }
 
+/** The group as it is when it is open. */
+export const unfolded = (group: VevaviDocumentNode): VevaviDocumentNode =>
+  group.data.collapsed ? { ...group, data: { ...group.data, collapsed: false } } : group;
+
 /** The upper ones last, as pages draw them. */
 export function openGroups(nodes: readonly VevaviDocumentNode[]): VevaviDocumentNode[] {
   const layer = ({ data }: VevaviDocumentNode) => data.openLayer ?? 0;
