@@ -44,8 +44,23 @@ export function closeNodeTool({ view }: VevaviContext, nodeId: string): void {
 /** The key under which the page keeps what is entered at a tool that has no card yet. */
 export const openToolKey = ({ tool, nodeId }: OpenTool) => `${tool} ${nodeId}`;
 
+/** The last picture that a free tool makes. */
+let pictureAtWork: Promise<unknown> = Promise.resolve();
+
+/** Most pictures are made at once. Who takes one back this soon wants to have it again with redo, and not its empty card. */
+const soonMs = 1_000;
+export const pictureSoonMade = (): Promise<unknown> =>
+  Promise.race([pictureAtWork, new Promise((resolve) => setTimeout(resolve, soonMs))]);
+
 /** Makes the card that is to get the new picture, and sets the tool to work for it. */
-export async function startNodeTool(
+export function startNodeTool(...work: Parameters<typeof workForNewCard>): Promise<boolean> {
+  const done = workForNewCard(...work);
+  const [, { tool }] = work;
+  if (!isPaidTool(tool)) pictureAtWork = done.catch(() => {});
+  return done;
+}
+
+async function workForNewCard(
   context: VevaviContext,
   openTool: OpenTool,
   draftShape: Size | undefined,

@@ -621,6 +621,23 @@ test('a picture tool that was only looked at leaves nothing behind but what was 
   expect(page.sent('image.transform.run')).toMatchObject([{ targetNodeId: made, sourceNodeId: 'a', format: 'webp' }]);
 });
 
+test('undo waits for a picture that a tool makes at once, so that redo brings that back', async () => {
+  const assetRef = { assetId: 'asset', versionId: 'boat', shape: 'file' } as const;
+  const items = [{ id: 'item', name: 'boat.png', kind: 'image', width: 300, height: 200, assetRef } as const];
+  const page = await open([sampleNode({ id: 'a', data: { title: 'Boat', items: [...items] } })]);
+  let answer = (_completed: unknown) => {};
+  page.desktop.answerCommand('image.transform.run', () => new Promise((resolve) => (answer = resolve)));
+  await page.click('a');
+  await page.user.press('Upscale');
+  await page.settle();
+  await page.user.press('Create version');
+  await page.key('z', ctrl);
+  expect(page.sent('vevavi.undo')).toEqual([]);
+  await act(async () => answer({ type: 'completed' }));
+  await page.settle();
+  expect(page.sent('vevavi.undo')).toHaveLength(1);
+});
+
 test('a picture tool goes on with what its source shows, when that has changed since', async () => {
   const assetRef = { assetId: 'asset', versionId: 'boat-2', shape: 'file' } as const;
   const items = [{ id: 'item', name: 'boat.png', kind: 'image', width: 300, height: 200, assetRef } as const];

@@ -29,6 +29,7 @@ import {
   showCards,
 } from '../flow/fit-cards.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
+import { pictureSoonMade } from '../projection/node-tool-commands.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { cardOfRun, isDirectGenerationRun } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
@@ -48,6 +49,7 @@ export const redo = (context: VevaviContext): Promise<void> => step(context, 're
 async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
   const { geometry, invoke, ownMoves } = context;
   await geometry.settled();
+  if (direction === 'undo') await pictureSoonMade();
   if (direction === 'undo' ? tellOfDeletedCanvas(context) : hasGoneOnSince(context)) return;
   if (direction === 'undo' && callOffFiles(context, lastDoneAt(context))) return;
   if (await takeBackRenaming(context.replica, direction)) return;
