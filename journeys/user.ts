@@ -111,7 +111,11 @@ export class User {
   async startImageTool(picture: string, tool: MessageKey): Promise<void> {
     await this.press('vevaviView.fitView');
     await this.cards(picture).first().click();
-    const isInMenu = tool.startsWith('imageTools.');
+    const more = this.button('vevavi.nodeTools.more');
+    await more.waitFor();
+    // Among other cards, the whole bar is in the menu.
+    const isFolded = await more.evaluate((button) => button.closest('.is-folded') !== null);
+    const isInMenu = isFolded || tool.startsWith('imageTools.');
     if (isInMenu) await this.press('vevavi.nodeTools.more');
     await this.page.getByRole(isInMenu ? 'menuitem' : 'button', { name: this.reads(tool) }).click();
     await this.button('imageTools.submit').waitFor();

@@ -4,8 +4,8 @@ import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { DrawnEdge } from '../context/projected-node.js';
 import { placeOf } from '../rules/rectangles.js';
 
-/** How far below the cards a relation goes back. */
-const distance = 24;
+/** How far below the cards a relation goes back: in the middle between rows that stand close. */
+const distance = 12;
 /** Between cards that are farther apart there may be others, which a straight line would seem to connect. */
 const nearBeside = 120;
 
