@@ -50,6 +50,19 @@ test('the view stays where it is for files that are larger than it, and the conv
   expect(view()).not.toBe(before);
 });
 
+test('the view stays where it is for files that are chosen in a dialog as well', async () => {
+  const page = await openForArrivals({ a: 100, b: 5_000 });
+  const view = () => page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform;
+  const before = view();
+  const brought = runtimeCommandCompleted('vevavi.clipboard.paste', { sessionId: 'session-1', nodeIds: ['b'] });
+  page.desktop.answer('selectAssets', async () => brought);
+  window.document.hasFocus = () => true;
+  await page.user.press('Import node');
+  for (let tries = 0; tries < 40 && page.selected()[0] !== 'b'; tries += 1) await page.settle();
+  for (let tries = 0; tries < 8; tries += 1) await page.settle();
+  expect([page.selected(), view()]).toEqual([['b'], before]);
+});
+
 test('the pointer says where files cannot be dropped', async () => {
   const page = await openForArrivals({ a: 0 });
   const effectOver = async (selector: string, type = 'Files') => {

@@ -42,12 +42,12 @@ type Bring = () => Promise<Pick<RuntimeCommandCompleted, 'nodeIds' | 'unreadName
 /**
  * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile, or to
  * work on other cards. A film takes a while to copy, and whoever saw nothing of it would bring it in once more. The view stays
- * where it is, but for who has chosen them in a dialog.
+ * where it is, but for a whole canvas, which comes beside everything.
  */
 export async function bringFiles(
   context: VevaviContext,
   bring: Bring,
-  { isChosen, isForMessage }: { isChosen?: Promise<void>; isForMessage?: boolean } = {},
+  { isChosen, isForMessage, isCanvas }: { isChosen?: Promise<void>; isForMessage?: boolean; isCanvas?: boolean } = {},
 ): Promise<void> {
   const { view, snapshot } = context;
   const sessionId = snapshot?.activeSessionId;
@@ -85,10 +85,10 @@ export async function bringFiles(
     view.selectNodes([...new Set([...selectedForMessage(view.getState()), ...brought.nodeIds])]);
     return;
   }
-  const going = goOnWithCards(context, brought.nodeIds, { since, keepsView: !isChosen });
+  const going = goOnWithCards(context, brought.nodeIds, { since, keepsView: !isCanvas });
   selectedOnArrival = selected();
   await going;
-  if (!isChosen) offerWayTo(context, brought.nodeIds);
+  if (!isCanvas) offerWayTo(context, brought.nodeIds);
 }
 
 /** Lets the conversation, which tells how many files have come, lead to them if the view had no room for any. */
@@ -103,8 +103,8 @@ function offerWayTo(context: VevaviContext, nodeIds: string[]): void {
 }
 
 /** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */
-export function bringChosenFiles(context: VevaviContext, bring: Bring): Promise<void> {
-  return bringFiles(context, bring, { isChosen: dialogClosed() });
+export function bringChosenFiles(context: VevaviContext, bring: Bring, isCanvas = false): Promise<void> {
+  return bringFiles(context, bring, { isChosen: dialogClosed(), isCanvas });
 }
 
 const dialogOpensWithinMs = 500;

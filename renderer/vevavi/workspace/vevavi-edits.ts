@@ -387,11 +387,15 @@ export async function importVevavi(context: VevaviContext): Promise<void> {
   const { conversation } = context;
   if (!conversation) return;
   await askHost(context, 'app.error.vevaviImport', (desktop) =>
-    bringChosenFiles(context, async () => {
-      const imported = await desktop.importVevavi(conversation.id);
-      const count = imported?.missingFileCount;
-      if (count) tellUnseenWork(context, context.t('vevavi.importedWithoutFiles', { count }), 10_000);
-      return imported;
-    }),
+    bringChosenFiles(
+      context,
+      async () => {
+        const imported = await desktop.importVevavi(conversation.id);
+        const count = imported?.missingFileCount;
+        if (count) tellUnseenWork(context, context.t('vevavi.importedWithoutFiles', { count }), 10_000);
+        return imported;
+      },
+      true,
+    ),
   );
 }

@@ -427,6 +427,25 @@ it('shows the user a new card even where the view is full, in a group with room 
   expect(place([wall], false).x).toBeGreaterThan(800);
 });
 
+it.each<[string, Rectangle[], copied: string[], hand?: Point]>([
+  ['among others', [rectangle(100, 100, 160, 110), rectangle(700, 100, 160, 110), rectangle(400, 400, 160, 110)], []],
+  ['in a full view', [rectangle(0, 0, 1_000, 700)], []],
+  ['beside their originals', [rectangle(0, 0, 900, 600)], ['0']],
+  ['at the hand', [rectangle(100, 100, 160, 110), rectangle(400, 400, 160, 110)], [], { x: 450, y: 400 }],
+])('lays many cards upon no other %s', (_case, others, originalIds, hand) => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  addNodes(...others.map(({ x, y, width, height }, at) => ({ id: `${at}`, x, y, data: { width, height } })));
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: rectangle(0, 0, 1_000, 700), zoom: 1 });
+  const cards = [0, 1, 2, 3, 4, 5].map((at) => rectangle((at % 3) * 300, Math.floor(at / 3) * 250, 250, 200));
+  const { x, y } = placement.forCopies(sessionId, { cards, originalIds, hand, isGroup: false });
+  const copies = cards.map((one) => ({ ...one, x: one.x + x, y: one.y + y }));
+  const files = placement.nextTogether(sessionId, [cards]).map((place, at) => ({ ...cards[at]!, ...place }));
+  for (const came of [copies, files]) {
+    expect(came.filter((one) => others.some((other) => overlapOf(one, other) > 0))).toEqual([]);
+  }
+});
+
 it('lays what is for a message over nothing, although the view is full', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   const wall = { ...card('wall', 0, 0, 700), data: { width: 1_000, height: 700 } };

@@ -14,6 +14,9 @@ import { placeOfFilled } from '../layout/place-of-filled.js';
 import {
   type AroundHand,
   type Arrangement,
+  areMany,
+  beyondView,
+  fitsInto,
   freeAtHand,
   onTopAtHand,
   type PastedCards,
@@ -32,7 +35,7 @@ import {
 import { boundsOf, grownBy, middleOf, movedAround, movedTo, overlapOf } from '../layout/rectangles.js';
 import { besideSource, resultsBesideFirst } from '../layout/results-beside-first.js';
 import { positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
-import { broughtInto, groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
+import { broughtInto, groupBounds, groupEdges, openGroups } from '../layout/vevavi-group-frames.js';
 import { layoutAxes } from '../layout/vevavi-layout-coordinates.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
@@ -147,7 +150,7 @@ export class VevaviNodePlacementService {
     const cards = arrangements.find(hasRoom) ?? arrangements[0]!;
     const { width, height } = boundsOf(cards);
     const place = this.next(sessionOrVevaviId, sourceNodeIds, { width, height, isByUser: !isForMessage });
-    return movedTo(place, cards).map(inWhole);
+    return this.#clearOfOthers(sessionOrVevaviId, movedTo(place, cards)).map(inWhole);
   }
 
   /** Places for several new nodes of these sizes that follow from nothing: in rows to the right of everything. */
@@ -258,7 +261,8 @@ export class VevaviNodePlacementService {
     const bars = this.#sightOf(sessionOrVevaviId)?.stage?.bars ?? [];
     const besideBars = { ...around, taken: [...around.taken, ...bars] };
     const free = freeAtHand(arrangements, besideBars) ?? freeAtHand(arrangements, around);
-    const close = free || arrangements.length === 1 ? undefined : canvas.roomAtHand(arrangements, around);
+    const isOnPurpose = arrangements.length === 1 && !areMany(arrangements);
+    const close = free || isOnPurpose ? undefined : canvas.roomAtHand(arrangements, around);
     return (free ?? close ?? onTopAtHand(arrangements, around)).map(inWhole);
   }
 
@@ -281,7 +285,23 @@ export class VevaviNodePlacementService {
     const card = { width: block.width, height: block.height, isByUser: !isForMessage };
     const places: Wish['places'] = originals.length > 0 ? sidesOf(originals, card) : [inReadingOrder(canvas.cards)];
     const place = placeFor(canvas, { places, card, near: originals });
-    return { x: place.x - block.x, y: place.y - block.y };
+    const [first] = this.#clearOfOthers(sessionOrVevaviId, movedTo(place, cards));
+    return { x: first!.x - cards[0]!.x, y: first!.y - cards[0]!.y };
+  }
+
+  /**
+   * Many cards lie on no other, nor on the edge of a group, also where no hand has put them. Those that are too many for the
+   * view begin there.
+   */
+  #clearOfOthers(sessionOrVevaviId: string, cards: readonly Rectangle[]): readonly Rectangle[] {
+    if (!areMany([cards])) return cards;
+    const canvas = this.#open(sessionOrVevaviId, 'hand');
+    const groups = openGroups(canvas.groups);
+    const others = [...canvas.taken(...groups.map(({ id }) => id)), ...groups.flatMap(groupEdges)];
+    const isClear = others.every((other) => cards.every((card) => overlapOf(card, other) === 0));
+    const { view } = canvas;
+    const isTooLarge = view && !fitsInto(view, boundsOf(cards));
+    return isClear && !isTooLarge ? cards : beyondView(cards, { taken: canvas.taken(), view });
   }
 
   /** The place for what a tool makes from a picture. It covers nothing, like all results. */

@@ -138,6 +138,14 @@ it.each<[string, count: number, hand: [number, number], taken: Box[], rows: numb
   );
 });
 
+it('lays many copies where the hand is when the view is full, and else upon no other', () => {
+  const copies = [0, 1, 2, 3].map((at) => box([300 + at * 120, 350, 100, 100]));
+  const wall = (height: number) => ({ taken: [box([-2_000, -2_000, 5_000, 2_000 + height])], view });
+  expect(placesAtHand([copies], wall(2_000))).toEqual(copies);
+  const beside = placesAtHand([copies], wall(690));
+  expect([overlapOf(boundsOf(beside), wall(690).taken[0]!), beside.every((card) => card.y < 800)]).toEqual([0, true]);
+});
+
 it('gives way to what lies in the group under the hand only within that', () => {
   const group = box([100, 100, 600, 210]);
   const member = box([138, 154, 165, 110]);

@@ -12,7 +12,7 @@ import { boundsOf, commonOf, movedTo, overlapOf } from './rectangles.js';
 /** Cards that come together, in one of the ways in which they can lie around the hand. */
 export type Arrangement = readonly Rectangle[];
 
-/** How many files may lie on other cards where the hand lets them go. More would bury those. */
+/** How many cards may lie on others where the hand lets them go. More would bury those. */
 const few = 3;
 
 /** The usual rows, and shorter and longer ones, the most similar first. Only a few lie in a single row or column. */
@@ -66,8 +66,8 @@ export const isHidden = (common: number, { width, height }: Size) => common > (1
 
 /**
  * Where cards lie that the user puts on the canvas: where the hand lets them go. They give way to free room by no more than
- * half of their size, or else lie on top. There they hide no card wholly where so small a step avoids it. Many files lie on no
- * other card, and rather go on beyond the view.
+ * half of their size, or else lie on top. There they hide no card wholly where so small a step avoids it. Many lie on no other
+ * card, and rather go on beyond the view.
  */
 export function placesAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] {
   return freeAtHand(arrangements, around) ?? onTopAtHand(arrangements, around);
@@ -95,7 +95,11 @@ export function freeBeside(card: Rectangle, around: AroundHand): Point | undefin
 
 /** Where there is no free room at the hand. */
 export function onTopAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] {
-  if (areMany(arrangements)) return beyondView(arrangements[0]!, around);
+  if (areMany(arrangements)) {
+    const beyond = beyondView(arrangements[0]!, around);
+    // Copies that are put into a full view are wanted there.
+    if (areFiles(arrangements) || !around.view || isSeen(beyond, around.view)) return beyond;
+  }
   const others = new RectangleGrid(around.taken);
   const hidesNone = (card: Rectangle) =>
     others.overlapping(card).every((other) => !isHidden(overlapOf(other, card), other));
@@ -131,14 +135,19 @@ export function onTopAtHand(arrangements: readonly Arrangement[], around: Around
 
 const any = () => true;
 
-/** Many files, which can lie in several ways. Copies keep the way in which their originals lie. */
-const areMany = (arrangements: readonly Arrangement[]) => arrangements.length > 1 && arrangements[0]!.length > few;
+export const areMany = ([cards]: readonly Arrangement[]) => cards!.length > few;
+
+/** Files can lie in several ways. Copies keep the way in which their originals lie. */
+const areFiles = (arrangements: readonly Arrangement[]) => arrangements.length > 1;
+
+const isSeen = (cards: Arrangement, view: Rectangle) =>
+  cards.some((card) => overlapOf(card, view) > leastSeen * card.width * card.height);
 
 /**
  * The nearest free room for a block that has none in sight. It begins there, or in the group under the hand, and goes on to the
  * right and down beyond that. Where all of it is full, it comes as close as it can.
  */
-function beyondView(cards: Arrangement, { taken, view, group, besideGroups = [] }: AroundHand): Rectangle[] {
+export function beyondView(cards: Arrangement, { taken, view, group, besideGroups = [] }: AroundHand): Rectangle[] {
   const block = boundsOf(cards);
   const [first = block] = cards;
   const start = group && view ? commonOf(group, view) : (group ?? view ?? block);
@@ -205,7 +214,8 @@ interface Limits {
  * lie in one way only may leave the view by a third: they are put there on purpose.
  */
 function limitsFor(arrangements: readonly Arrangement[], { view, group }: AroundHand): Limits {
-  const isLarger = view && !areMany(arrangements) && !arrangements.some((cards) => fitsInto(view, boundsOf(cards)));
+  const areManyFiles = areMany(arrangements) && areFiles(arrangements);
+  const isLarger = view && !areManyFiles && !arrangements.some((cards) => fitsInto(view, boundsOf(cards)));
   const isOneInGroup = group && arrangements[0]!.length === 1;
   if (!view || isLarger || isOneInGroup) return { group };
   const { width, height } = boundsOf(arrangements[0]!);
