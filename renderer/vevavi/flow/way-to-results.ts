@@ -17,7 +17,7 @@ export function useWayToResults(context: VevaviContext): void {
     if (!nodeIds.length) return undefined;
     const show = () => {
       view.update({ unseenResults: undefined });
-      view.selectNodes(nodeIds, 'agent');
+      view.selectNodes(nodeIds);
       // The next key is for what is shown.
       void goAfter(context, () => showCards(context, nodeIds)).then(() => focusSelection(context));
     };
