@@ -6,8 +6,8 @@ import { placeOf } from '../rules/rectangles.js';
 
 /** How far below the cards a relation goes back: in the middle between rows that stand close. */
 const distance = 12;
-/** Between cards that are farther apart there may be others, which a straight line would seem to connect. */
-const nearBeside = 120;
+/** Between cards that are farther apart there may be pictures, which a straight line would seem to connect. */
+const nearBeside = 200;
 
 /** The curve of the graph view runs straight across both cards when it goes back to the left. */
 export function RelationLine(edge: EdgeProps<DrawnEdge>): ReactNode {
