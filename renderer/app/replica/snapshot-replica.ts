@@ -11,6 +11,7 @@ import { commandDiagnostics, transientCommandFailureActivity } from './command-d
 import { invokeRuntimeCommand } from './invoke-runtime-command.js';
 import { Listeners } from './listeners.js';
 import { mergeBootstrapSnapshot } from './merge-bootstrap-snapshot.js';
+import { noteAnswer } from './order-times.js';
 import {
   addUnreadSession,
   hasFailedAnew,
@@ -182,6 +183,7 @@ export class SnapshotReplica implements WorkspaceReplica {
   }
 
   readonly invoke: InvokeCommand = (command, options) => {
+    noteAnswer(command);
     const opening = this.#opening;
     const answer =
       opening && command.type.startsWith('vevavi.')

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
 import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { run } from '../../testing/conversation-states.js';
+import { approval, run } from '../../testing/conversation-states.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 
@@ -401,6 +401,37 @@ test.each([
   await page.key(key, key === 'z' ? ctrl : {}, page.card('a'));
   const steps = page.desktop.commands.map(({ type }) => type);
   expect(steps.filter((type) => /cancel|undo|remove/.test(type))).toEqual(expected);
+});
+
+test('undo stops an order right after the yes to it, also when something else was done since the question', async () => {
+  const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image', prompt: 'A boat' } } as const;
+  const asked = run('waiting_approval', 60, {
+    vevaviNodeId: 'a',
+    title: 'Direct image generation',
+    approval: approval({}),
+  });
+  const page = await openVevavi({
+    nodes: [
+      sampleNode({ id: 'a', kind: 'instruction', data: draft }),
+      sampleNode({ id: 'b', position: { x: 600, y: 0 } }),
+    ],
+    session: { runs: [asked] },
+  });
+  const change = { id: 'move', direction: 'undo' as const, reason: 'Move a card', nodeCount: 1, edgeCount: 0 };
+  const entries = [{ ...change, createdAt: new Date(Date.now() - 30_000).toISOString() }];
+  const vevaviHistory = { undoAvailable: true, redoAvailable: false, entries };
+  const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2 };
+  const changes = [{ type: 'history.replaced' as const, vevaviHistory }];
+  await act(async () =>
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value: { ...value, changes } } }),
+  );
+  const steps = () => page.desktop.commands.map(({ type }) => type).filter((type) => /cancel|undo/.test(type));
+  await page.click('a');
+  await page.key('z', ctrl);
+  expect(steps()).toEqual(['vevavi.undo']);
+  await page.user.press('Just this once');
+  await page.key('z', ctrl);
+  expect(steps()).toEqual(['vevavi.undo', 'agent.cancel']);
 });
 
 test('what was undone before an order is redone no more, unless the order is taken back', async () => {

@@ -1,5 +1,6 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { conversationRuns } from '../../agent/references/run-classification.js';
+import { orderedAt } from '../../app/replica/order-times.js';
 import { lastRenamedAt } from '../../app/replica/vevavi-renamings.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -20,13 +21,18 @@ const askedOf = ({ snapshot }: Shown): AgentRun[] =>
   conversationRuns(snapshot?.activeSession?.runs ?? []).filter(isUnderWay);
 
 export const lastOrderOf = (shown: Shown): AgentRun | undefined =>
-  [...openOrders(shown), ...askedOf(shown)].sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))[0];
+  [...openOrders(shown), ...askedOf(shown)].sort((one, other) => (orderedAt(one) < orderedAt(other) ? 1 : -1))[0];
+
+export function lastOrderedAt(shown: Shown): string | undefined {
+  const order = lastOrderOf(shown);
+  return order && orderedAt(order);
+}
 
 /** An order or another name for the canvas is work like any other: what was undone before it, nobody redoes. */
 export function hasGoneOnSince(shown: Shown): boolean {
   const undone = shown.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'redo');
-  const others = [lastOrderOf(shown)?.createdAt, lastRenamedAt(shown.snapshot)];
-  return undone !== undefined && others.some((createdAt) => createdAt !== undefined && createdAt > undone.createdAt);
+  const others = [lastOrderedAt(shown), lastRenamedAt(shown.snapshot)];
+  return undone !== undefined && others.some((time) => time !== undefined && time > undone.createdAt);
 }
 
 /** The cards keep their words, and they or the conversation offer what was paid for before it could be stopped. */

@@ -9,8 +9,10 @@ import type {
   VevaviViewport,
 } from '../../../shared/contracts/vevavi.js';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
+import { isAgentsEntry } from '../../../shared/vevavi/history-author.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
+import { orderedAt } from '../../app/replica/order-times.js';
 import { lastRenamedAt, takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
@@ -37,7 +39,14 @@ import { nodeElement } from '../rules/node-element.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles, callOffFiles } from './arriving-files.js';
 import { tellOfDeletedCanvas } from './deleted-canvas.js';
-import { hasGoneOnSince, lastOrderOf, openOrders, takeBackOrders, tellStopped } from './take-back-orders.js';
+import {
+  hasGoneOnSince,
+  lastOrderedAt,
+  lastOrderOf,
+  openOrders,
+  takeBackOrders,
+  tellStopped,
+} from './take-back-orders.js';
 import { tellUnseenStep } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
@@ -56,8 +65,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
   if (lastOrder) {
     await takeBackOrders(context, [lastOrder]);
-    // The agent may have put something on the canvas before it could be stopped.
-    if (orderSinceLastChange(context, lastOrder) || isDirectGenerationRun(lastOrder)) return;
+    if (isDirectGenerationRun(lastOrder) || !hasLeftWork(context, lastOrder)) return;
   }
   const tellOrders = ordersOfCards(context);
   await tellUnseenStep(context, async () => {
@@ -76,7 +84,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
 /** When the user has last changed the canvas, ordered something, or written a name. */
 const lastDoneAt = (context: VevaviContext) => [
   lastChangeOf(context)?.createdAt,
-  lastOrderOf(context)?.createdAt,
+  lastOrderedAt(context),
   lastRenamedAt(context.snapshot),
 ];
 
@@ -84,15 +92,22 @@ const lastChangeOf = ({ conversation }: VevaviContext) =>
   conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
 
 /** The last thing that the user has done, if that was to order something, at a card or from the agent. */
-function orderSinceLastChange(context: VevaviContext, order = lastOrderOf(context)): AgentRun | undefined {
+function orderSinceLastChange(context: VevaviContext): AgentRun | undefined {
+  const [order, change] = [lastOrderOf(context), lastChangeOf(context)];
+  return order && change && change.createdAt > orderedAt(order) ? undefined : order;
+}
+
+/** Whether the agent has put something on the canvas before it could be stopped, and the user has changed nothing since. */
+function hasLeftWork(context: VevaviContext, order: AgentRun): boolean {
   const change = lastChangeOf(context);
-  return order && change && change.createdAt > order.createdAt ? undefined : order;
+  // It may have begun before it asked, and the user may have done something else before the answer.
+  return change !== undefined && change.createdAt > (isAgentsEntry(change.id) ? order.createdAt : orderedAt(order));
 }
 
 /** Undoes or redoes this change with all that come before it on the way. */
 export async function goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void> {
   const { id: revisionId, direction, createdAt } = entry;
-  const orders = direction === 'undo' ? openOrders(context).filter((order) => order.createdAt >= createdAt) : [];
+  const orders = direction === 'undo' ? openOrders(context).filter((order) => orderedAt(order) >= createdAt) : [];
   await takeBackOrders(context, orders);
   // It must not overtake a move that is still on its way.
   await context.geometry.settled();

@@ -2,6 +2,7 @@ import { cardMembersOf } from '../../../../shared/contracts/card-data.js';
 import type { VevaviNodeDraft } from '../../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
+import { agentsEntryPrefix, isAgentsEntry } from '../../../../shared/vevavi/history-author.js';
 import {
   historyDifference,
   isFilledBy,
@@ -25,14 +26,11 @@ export interface VevaviHistoryStep {
 type StoredStep = StoredVevaviHistoryEntry['step'];
 
 /** Old entries are dropped without reading them, since each may be as large as the canvas. So their ids tell the author. */
-const agentPrefix = 'agent:';
-
-export const historyAuthor = (entryId: string): VevaviHistoryAuthor =>
-  entryId.startsWith(agentPrefix) ? 'agent' : 'user';
+export const historyAuthor = (entryId: string): VevaviHistoryAuthor => (isAgentsEntry(entryId) ? 'agent' : 'user');
 
 /** What the ids begin with of all that the agent does for one order. */
 export const prefixOfOrder = (orderedAt: string | undefined) =>
-  orderedAt ? `${agentPrefix}${orderedAt}:` : agentPrefix;
+  orderedAt ? `${agentsEntryPrefix}${orderedAt}:` : agentsEntryPrefix;
 
 /** What the id of the entry begins with, so that undo and redo pass it on to the other stack. */
 export const prefixOf = (entryId: string) => entryId.slice(0, entryId.lastIndexOf(':') + 1);
@@ -40,7 +38,7 @@ export const prefixOf = (entryId: string) => entryId.slice(0, entryId.lastIndexO
 /** Tells what the agent has done for one order from all else. */
 export function orderOf(entryId: string): string | undefined {
   const prefix = prefixOf(entryId);
-  return prefix.startsWith(agentPrefix) && prefix !== agentPrefix ? prefix : undefined;
+  return isAgentsEntry(prefix) && prefix !== agentsEntryPrefix ? prefix : undefined;
 }
 
 /** Earlier releases stored the whole canvas, so all of it has to be compared. */

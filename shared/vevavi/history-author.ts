@@ -1,0 +1,4 @@
+/** What the ids of the entries begin with that undo has for the work of the agent. */
+export const agentsEntryPrefix = 'agent:';
+
+export const isAgentsEntry = (entryId: string): boolean => entryId.startsWith(agentsEntryPrefix);
