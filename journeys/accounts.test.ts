@@ -13,7 +13,7 @@ test('who signs in next pays with their own points, and is asked before', async 
   await user.createProject('Film');
   await user.draftCard('image', 'A paper boat on a lake at night');
   await user.press('directGeneration.submitWithPower');
-  await user.press('approval.generate.allowSession.image');
+  await user.press('approval.vevaviDirect.generate.allowSession.image');
   await user.cards('A paper boat').locator('img').waitFor(arrives);
 
   // The service cannot end the first sign-in, so its token stays good.
@@ -74,7 +74,7 @@ test('a picture that was paid for when the sign-in failed says so, and comes by 
   await user.draftCard('image', 'A paper boat on a lake at night');
   await services.script({ service: 'run-query', status: 401, body: {}, times: 1_000 });
   await user.press('directGeneration.submitWithPower');
-  await user.press('approval.generate.allowSession.image');
+  await user.press('approval.vevaviDirect.generate.allowSession.image');
   await user.cards(user.reads('directGeneration.notHereYet')).waitFor(arrives);
   await services.reset();
   await application.restart();

@@ -16,8 +16,14 @@ export const approvalMessages = {
     'The same took {{count}} {{count:point|points}} last time.',
   ],
   'approval.ambrelCli.generate.allowSession': ['此处始终允许', 'Always allow here'],
-  'approval.generate.allowSession.image': ['本对话的图片都允许', 'Allow images in this chat'],
-  'approval.generate.allowSession.video': ['本对话的视频都允许', 'Allow videos in this chat'],
+  'approval.ambrelCli.generate.allowSession.image': [
+    '本对话允许 Agent 生成图片',
+    'Allow the agent images in this chat',
+  ],
+  'approval.ambrelCli.generate.allowSession.video': [
+    '本对话允许 Agent 生成视频',
+    'Allow the agent videos in this chat',
+  ],
   'approval.ambrelCli.fetch.title': ['取回之前已生成的结果？', 'Fetch what was generated before?'],
   'approval.vevaviDirect.generate.titleImage': ['用 {{model}} 生成图片？', 'Generate images with {{model}}?'],
   'approval.vevaviDirect.generate.titleVideo': ['用 {{model}} 处理视频？', 'Process video with {{model}}?'],
@@ -29,6 +35,8 @@ export const approvalMessages = {
     '将用 {{model}} 生成 {{count}} 个视频并消耗账户的算力点，不经过 Agent。',
     'Generates {{count}} video {{count:result|results}} with {{model}} and spends account balance. This does not go through the Agent.',
   ],
+  'approval.vevaviDirect.generate.allowSession.image': ['本对话允许节点生成图片', 'Allow images at cards in this chat'],
+  'approval.vevaviDirect.generate.allowSession.video': ['本对话允许节点生成视频', 'Allow videos at cards in this chat'],
   'approval.vevaviDirect.fetch.title': ['取回 {{model}} 已生成的结果？', 'Fetch what {{model}} has made?'],
   'approval.vevaviDirect.fetch.summary': [
     '此结果之前已下单，但未能送达这里。取回不会再次扣费。',

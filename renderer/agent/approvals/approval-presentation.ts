@@ -85,7 +85,7 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
           .join('\n'),
         sessionGrantLabel: t(
           notice.mediaType
-            ? `approval.generate.allowSession.${notice.mediaType}`
+            ? `approval.ambrelCli.generate.allowSession.${notice.mediaType}`
             : 'approval.ambrelCli.generate.allowSession',
         ),
       };
@@ -103,7 +103,7 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
         summary: [t(`approval.vevaviDirect.generate.summary${media}`, values), priceText(notice, t)]
           .filter(Boolean)
           .join('\n'),
-        sessionGrantLabel: t(`approval.generate.allowSession.${notice.mediaType}`),
+        sessionGrantLabel: t(`approval.vevaviDirect.generate.allowSession.${notice.mediaType}`),
       };
     }
     case 'browser.interaction':

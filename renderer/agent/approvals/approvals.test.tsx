@@ -35,7 +35,7 @@ test.each([
   [
     { notice: { kind: 'ambrelCli.generate', modelRoute: 'kling:Kling_3_0', mediaType: 'video' } },
     'Uses Kling 3.0 on',
-    'Allow videos in this chat',
+    'Allow the agent videos in this chat',
   ],
   [{ notice: { kind: 'ambrelCli.generate', modelRoute: 'z-image' } }, 'Uses Z-Image on', 'Always allow here'],
   [{ notice: { kind: 'ambrelCli.generate', modelRoute: 'new-one:V2' } }, 'Uses new-one:V2 on', 'Always allow here'],
@@ -69,7 +69,7 @@ test.each([
   [
     { notice: { kind: 'vevaviDirect.generate', mediaType: 'video', modelLabel: 'Kling', batch: 2 } },
     'Generates 2 video results with Kling and spends',
-    'Allow videos in this chat',
+    'Allow videos at cards in this chat',
   ],
   [{ summary: 'As the runtime says', sessionGrant: { key: 'k', label: 'Always' } }, 'As the runtime says', 'Always'],
 ] satisfies [Partial<ApprovalRequest>, string, string | undefined][])('%o says "%s"', (change, summary, grant) => {
