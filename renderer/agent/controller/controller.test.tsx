@@ -344,7 +344,7 @@ test('prompts of the page are trimmed', () => {
   expect(maskEditPrompt(' A cup ', inEnglish)).toMatch(/^A cup\n/);
 });
 
-test('the card that the agent creates for generating by hand is selected, if the user has not gone on', async () => {
+test('the card that the agent creates for generating by hand is selected, unless the user has another one', async () => {
   const draft = sampleNode({
     id: 'draft',
     kind: 'instruction',
@@ -358,13 +358,14 @@ test('the card that the agent creates for generating by hand is selected, if the
   const answer = { runId: 'run', decision: 'allow_once', interactionResponse: { executionMode: 'manual' } };
 
   // Selected by the application, it is no subject of the next message.
-  for (const { selectedLater, atLast } of [
-    { selectedLater: ['source'], atLast: { selectedNodeIds: ['draft'], selectionOrigin: 'agent' } },
-    { selectedLater: [], atLast: { selectedNodeIds: [], selectionOrigin: undefined } },
+  for (const { selected, selectedLater, atLast } of [
+    { selected: [], selectedLater: [], atLast: { selectedNodeIds: ['draft'], selectionOrigin: 'agent' } },
+    { selected: [], selectedLater: ['source'], atLast: { selectedNodeIds: ['source'] } },
+    { selected: ['source'], selectedLater: ['source'], atLast: { selectedNodeIds: ['source'] } },
   ]) {
     const nodes = [sampleNode({ id: 'source' })];
     const replica = new HeldReplica(sampleSnapshot({ nodes }));
-    const view = heldView({ selectedNodeIds: ['source'] });
+    const view = heldView({ selectedNodeIds: selected });
     const respond = answerApprovals({ replica, view }, async () => {});
     await respond(answer as ApprovalAnswer);
     view.selectNodes(selectedLater);

@@ -4,7 +4,6 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { AgentCommands } from '../../vevavi/context/agent-commands.js';
 import { type ShownConversation, shownConversation } from '../../vevavi/context/shown-conversation.js';
 import type { WindowParts } from '../../vevavi/context/window-parts.js';
-import { selectionKey } from '../../vevavi/rules/effective-selection.js';
 import { upstreamGenerationDrafts } from '../../vevavi/rules/generation-nodes.js';
 import { nodeContentKind, nodeDraft } from '../../vevavi/rules/node-content.js';
 
@@ -15,23 +14,24 @@ interface FollowUp {
   sessionId: string;
   runId: string;
   knownNodeIds: ReadonlySet<string>;
-  selectionKey: string;
 }
 
-/** Answers approvals, and selects the card that a manual answer creates, so that its bar opens. */
+/**
+ * Answers approvals, and selects the card that a manual answer creates, so that its bar opens. What the user has selected
+ * stays so: a prompt or a question may lie open there.
+ */
 export function answerApprovals(window: Window, respond: AgentCommands['respondApproval']): typeof respond {
   let stopFollowing = () => {};
   return async (answer) => {
     const { replica, view } = window;
     const open = shownConversation(replica.getState().snapshot);
     const isManual = answer.decision === 'allow_once' && answer.interactionResponse?.executionMode === 'manual';
-    if (isManual && open) {
-      stopFollowing();
+    if (isManual) stopFollowing();
+    if (isManual && open && !view.getState().selectedNodeIds.length) {
       stopFollowing = selectCreatedNode(window, {
         sessionId: open.id,
         runId: answer.runId,
         knownNodeIds: new Set(open.nodes.map(({ id }) => id)),
-        selectionKey: selectionKey(view.getState().selectedNodeIds),
       });
     }
     await respond(answer);
@@ -44,7 +44,7 @@ function selectCreatedNode({ replica, view }: Window, followUp: FollowUp): () =>
     const conversation = shownConversation(replica.getState().snapshot);
     const { selectedNodeIds } = view.getState();
     const run = conversation?.runs.find(({ id }) => id === followUp.runId);
-    const isVoid = conversation?.id !== followUp.sessionId || selectionKey(selectedNodeIds) !== followUp.selectionKey;
+    const isVoid = conversation?.id !== followUp.sessionId || selectedNodeIds.length > 0;
     const node = isVoid || !run ? undefined : createdNode(run, followUp, conversation);
     if (isVoid || node || run?.status === 'failed' || run?.status === 'cancelled') stop();
     if (!node) return;
