@@ -94,6 +94,8 @@ export interface SessionSummary {
   goal: string;
   /** `paused`: its task goes on once the user lets it. Only lists tell. */
   status: SessionStatus | 'paused';
+  /** An order at a card waits for a yes. Such orders do not count for `status`. Only lists tell. */
+  asksAtCard?: true;
   forkedFromSessionId?: string;
   openedFromSessionId?: string;
   boundNodeId?: string;

@@ -65,7 +65,7 @@ export function hasFailedAnew(nodeId: string, { before, now }: { before?: AppSna
   return failedRuns(now).some(({ id }) => !known.has(id));
 }
 
-/** What an agent waits for that does nothing without the user: an answer, or leave to go on after a restart. */
+/** What waits for the user: a question of an agent or at a card, or a task that may go on after a restart. */
 export type WaitingState = 'waiting' | 'paused';
 
 export const isWaitingStatus = (status: SessionSummary['status']): boolean =>
@@ -78,10 +78,13 @@ export function waitingStates(
   sessions: readonly SessionSummary[],
   place: 'vevaviId' | 'projectId',
 ): ReadonlyMap<string, WaitingState> {
-  const placesWith = (wanted: SessionSummary['status'], state: WaitingState) =>
-    sessions.filter(({ status }) => status === wanted).map((session) => [session[place], state] as const);
+  const placesWith = (state: WaitingState, isWanted: (session: SessionSummary) => boolean) =>
+    sessions.filter(isWanted).map((session) => [session[place], state] as const);
   // Where both are, the question counts.
-  return new Map([...placesWith('paused', 'paused'), ...placesWith('waiting_approval', 'waiting')]);
+  return new Map([
+    ...placesWith('paused', ({ status }) => status === 'paused'),
+    ...placesWith('waiting', ({ status, asksAtCard }) => status === 'waiting_approval' || asksAtCard === true),
+  ]);
 }
 
 export function newlyCompletedSessionIds(

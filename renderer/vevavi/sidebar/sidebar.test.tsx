@@ -61,16 +61,23 @@ test('canvases with news come first, and each says what goes on in it', () => {
   expect(rows.map((row) => row.getAttribute('aria-current'))).toEqual([null, null, 'page', null]);
 });
 
-test('a canvas whose agent waits for an answer is marked, and comes first unless it is open', () => {
-  const other = { ...sessions[1]!, id: 'other', vevaviId: 'D', status: 'waiting_approval' as const };
-  const names = (activeVevaviId: string) => {
-    const { container } = openSidebar({ sessions: [...sessions, other], activeVevaviId, unreadSessionIds: new Set() });
-    return [...container.querySelectorAll('.vevavi-row__open')].map((row) => row.getAttribute('aria-label'));
-  };
-  const running = 'A, This conversation is working on a task';
-  expect(names('B')).toEqual(['D, Waiting for confirmation', running, 'B', 'C']);
-  expect(names('D')).toEqual([running, 'B', 'C', 'D, Waiting for confirmation']);
-});
+test.each([{ status: 'waiting_approval' as const }, { asksAtCard: true as const }])(
+  'a canvas that waits for an answer is marked, and comes first unless it is open: %o',
+  (asks) => {
+    const other = { ...sessions[1]!, id: 'other', vevaviId: 'D', ...asks };
+    const names = (activeVevaviId: string) => {
+      const { container } = openSidebar({
+        sessions: [...sessions, other],
+        activeVevaviId,
+        unreadSessionIds: new Set(),
+      });
+      return [...container.querySelectorAll('.vevavi-row__open')].map((row) => row.getAttribute('aria-label'));
+    };
+    const running = 'A, This conversation is working on a task';
+    expect(names('B')).toEqual(['D, Waiting for confirmation', running, 'B', 'C']);
+    expect(names('D')).toEqual([running, 'B', 'C', 'D, Waiting for confirmation']);
+  },
+);
 
 test('a question of the library is marked at the library, and not at the canvas that is open', () => {
   const agentDefinition = { id: 'material-library-agent', version: '1.1.0' };

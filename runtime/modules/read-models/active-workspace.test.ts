@@ -96,7 +96,8 @@ describe('the active workspace', () => {
     agentToolCallLifecycle.beginAgentToolCall(runId, { ...call, toolCallId: 'made', input: { targetNodeId: made } });
     const approval = { input: { targetNodeId: asked } } as unknown as ApprovalRequest;
     agentRunUpdates.update(runId, { status: 'waiting_approval', approval });
-    agentRunUpdates.update(begin(other, direct), { status: 'waiting_approval' });
+    const order = begin(other, direct);
+    agentRunUpdates.update(order, { status: 'waiting_approval' });
     begin(sessionId, elsewhere);
     const live: LiveAgentNodeIds = (_, runIds) => (runIds?.has(runId) === false ? [] : [asked, inLine, made]);
     const { activeWorkspaceQueries } = store.services;
@@ -108,6 +109,11 @@ describe('the active workspace', () => {
     agentRunUpdates.update(runId, { status: 'running', approval: null });
     const change = activeWorkspaceQueries.refresh(sessions(), live)!.changes[0];
     expect(change).toMatchObject({ type: 'agent-nodes.replace', waitingNodeIds: [direct] });
+    // The list of canvases marks them by it.
+    const asking = () => sessions().flatMap(({ id, status, asksAtCard }) => (asksAtCard ? [{ id, status }] : []));
+    expect(asking()).toEqual([{ id: other, status: 'running' }]);
+    agentRunUpdates.update(order, { status: 'running', approval: null });
+    expect(asking()).toEqual([]);
   });
 
   it('does not move with what is said or drawn', () => {
