@@ -22,7 +22,8 @@ export function VevaviMinimap({
   onClose(): void;
 }): ReactNode {
   const { t } = useLocale();
-  useEscapeKey(onClose);
+  // What is marked, or open at a marked card, takes the key first.
+  useEscapeKey(onClose, !picture.selectedNodeIds.length);
   return (
     <Panel position="bottom-left" className="stage-aid">
       <section className="minimap" aria-label={t('vevaviView.minimap')}>

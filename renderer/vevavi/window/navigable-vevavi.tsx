@@ -1,9 +1,9 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { RequestedLine, SelectionReferenceHandle } from '../flow/selection-reference-handle.js';
-import { useVevaviPreferences } from '../flow/use-vevavi-preferences.js';
+import { useVevaviPreferences, type VevaviPreferences } from '../flow/use-vevavi-preferences.js';
 import { VevaviFlowView } from '../flow/vevavi-flow-view.js';
 import { focusNode } from '../navigation/node-navigation.js';
 import { VevaviMinimap } from '../navigation/vevavi-minimap.js';
@@ -20,10 +20,10 @@ export function NavigableVevavi({ context }: { context: VevaviContext }): ReactN
   const vevaviId = useActiveVevavi(({ id }) => id);
   const directory = useActiveVevavi((vevavi) => vevavi.directory);
   const isEmpty = useActiveVevavi(({ nodes }) => !nodes.length);
-  const { preferences, setPreferences } = useVevaviPreferences(vevaviId);
+  const { preferences, changeAids } = useAids(vevaviId);
   return (
     <>
-      <Flow context={context} preferences={preferences} onPreferences={setPreferences} />
+      <Flow context={context} preferences={preferences} onPreferences={changeAids} />
       {isEmpty && (
         <VevaviStart
           directory={directory}
@@ -31,9 +31,22 @@ export function NavigableVevavi({ context }: { context: VevaviContext }): ReactN
           onRevealFolder={() => void revealProjectFolder(context)}
         />
       )}
-      <VevaviViewControls context={context} preferences={preferences} onPreferences={setPreferences} />
+      <VevaviViewControls context={context} preferences={preferences} onPreferences={changeAids} />
     </>
   );
+}
+
+/** The search opens where the map lies. That comes back after it. */
+function useAids(vevaviId: string | undefined) {
+  const { preferences, setPreferences } = useVevaviPreferences(vevaviId);
+  const coveredMapOf = useRef<string>(undefined);
+  const changeAids = (change: Partial<VevaviPreferences>) => {
+    const { minimapOpen, navigatorOpen } = preferences;
+    if (change.navigatorOpen) coveredMapOf.current = minimapOpen ? vevaviId : undefined;
+    const isMapBack = navigatorOpen && !change.navigatorOpen && coveredMapOf.current === vevaviId;
+    setPreferences(isMapBack ? { ...change, minimapOpen: true } : change);
+  };
+  return { preferences, changeAids };
 }
 
 function Flow({ context, preferences, onPreferences }: VevaviAids): ReactNode {
