@@ -11,13 +11,14 @@ import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { countGroupMembers } from './refit-vevavi-groups.js';
 import { renameNodeFile } from './rename-node-file.js';
 import { planRestoredFiles, type RestoredFiles } from './restored-files.js';
+import { returnedInSight } from './returned-in-sight.js';
 import { tellRestoredRows } from './tell-restored-rows.js';
 import type { VevaviFileChange, VevaviFileExchange } from './vevavi-file-moves.js';
 
 export interface RowRestoreDeps {
   documents: VevaviDocumentRepository;
   history: VevaviHistoryRepository;
-  nodeRevisions: Pick<NodeRevisionRepository, 'restoreWorkspaceLocator'>;
+  nodeRevisions: Pick<NodeRevisionRepository, 'find' | 'restoreWorkspaceLocator'>;
   host: Pick<VevaviHost, 'vevaviWorkspace' | 'findNodeText' | 'keepNodeContent' | 'reconcileRestoredVevaviOperations'>;
 }
 
@@ -25,10 +26,11 @@ export interface RowRestoreDeps {
 export function restoreVevaviRows(
   deps: RowRestoreDeps,
   vevaviId: string,
-  { present, next }: { present: VevaviRows; next: VevaviRows },
+  { present, next: earlier }: { present: VevaviRows; next: VevaviRows },
   moveFiles: (changes: readonly VevaviFileChange[]) => void,
 ): VevaviChange[] {
   const { documents, history, host } = deps;
+  const next = returnedInSight(deps, vevaviId, { present, next: earlier });
   const workspace = host.vevaviWorkspace(vevaviId);
   const nodes = [...next.nodes.values()];
   const files = workspace && planFiles(documents, workspace, present, nodes);
