@@ -6,7 +6,7 @@ import type { InvokeCommand, WorkspaceReplica } from './workspace-state.js';
 
 test('undo and redo take back renamings in turn with the other changes of the open canvas, where they were made', async () => {
   const canvases = ['a', 'b', 'c'].map((id) => ({ id, title: id }));
-  let entries: Pick<VevaviHistoryEntry, 'direction' | 'createdAt'>[] = [];
+  let entries: Pick<VevaviHistoryEntry, 'id' | 'direction' | 'createdAt'>[] = [];
   const runs: { status: string; createdAt: string }[] = [];
   const snapshot = { canvases, activeVevavi: { id: 'b', vevaviHistory: { entries } }, activeSession: { runs } };
   const invoke = async (command: Parameters<InvokeCommand>[0]) => {
@@ -24,7 +24,7 @@ test('undo and redo take back renamings in turn with the other changes of the op
   };
   const change = (direction: 'undo' | 'redo') => {
     vi.advanceTimersByTime(1);
-    open(snapshot.activeVevavi.id, [{ direction, createdAt: new Date().toISOString() }, ...entries]);
+    open(snapshot.activeVevavi.id, [{ id: 'change', direction, createdAt: new Date().toISOString() }, ...entries]);
   };
   /** Answers what the step has taken back. */
   const step = async (direction: 'undo' | 'redo') => {
@@ -62,5 +62,15 @@ test('undo and redo take back renamings in turn with the other changes of the op
     expect([await step('undo'), await step('undo'), await step('undo')]).toEqual(['change', 'Poster b c', 'change']);
     expect([await step('redo'), await step('redo'), await step('redo')]).toEqual(['change', 'Film b c', 'change']);
   }
+  // The first of these changes can't be taken back any more, so neither can the name before it.
+  open('a', []);
+  await renameVevavi(replica, { vevaviId: 'a', to: 'Book' });
+  for (let time = 0; time < 31; time += 1) change('undo');
+  entries.pop();
+  for (let time = 0; time < 30; time += 1) expect(await step('undo')).toBe('change');
+  expect(await step('undo')).toBe('nothing');
+  open('a', []);
+  change('undo');
+  expect([await step('undo'), await step('undo')]).toEqual(['change', 'nothing']);
   vi.useRealTimers();
 });

@@ -1,6 +1,8 @@
 import type { AgentRunStatus } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
+import { entriesOfEach, isAgentsEntry } from '../../../shared/vevavi/history-entries.js';
+import { orderedAt } from './order-times.js';
 import type { WorkspaceReplica } from './workspace-state.js';
 
 type Direction = VevaviHistoryEntry['direction'];
@@ -44,12 +46,22 @@ export function nextRenaming(snapshot: AppSnapshot | undefined, direction: Direc
   const { canvases = [], activeVevavi, activeSession } = snapshot ?? {};
   const titles = new Map(canvases.map(({ id, title }) => [id, title]));
   const isNext = (renaming: Renaming) =>
-    renaming.takenBackBy === direction && isOfOpen(snapshot, renaming) && titles.get(renaming.vevaviId) === renaming.to;
+    renaming.takenBackBy === direction &&
+    isOfOpen(snapshot, renaming) &&
+    !isOutOfReach(snapshot, renaming) &&
+    titles.get(renaming.vevaviId) === renaming.to;
   const last = renamings.findLast(isNext);
   const change = activeVevavi?.vevaviHistory.entries.find((entry) => entry.direction === direction);
   const orders = activeSession?.runs.filter(({ status }) => !endedStates.includes(status)) ?? [];
-  const others = direction === 'undo' ? [change, ...orders] : [change];
-  return last && others.some((other) => other && other.createdAt > last.createdAt) ? undefined : last;
+  const times = [change?.createdAt, ...(direction === 'undo' ? orders.map(orderedAt) : [])];
+  return last && times.some((time) => time !== undefined && time > last.createdAt) ? undefined : last;
+}
+
+/** Behind that many steps of the user, taken back or not, others may have been dropped that are newer than the name. */
+function isOutOfReach(snapshot: AppSnapshot | undefined, renaming: Renaming): boolean {
+  const entries = snapshot?.activeVevavi?.vevaviHistory.entries ?? [];
+  const since = entries.filter(({ id, createdAt }) => createdAt > renaming.createdAt && !isAgentsEntry(id));
+  return renaming.takenBackBy === 'undo' && isOfOpen(snapshot, renaming) && since.length >= entriesOfEach;
 }
 
 const endedStates: readonly AgentRunStatus[] = ['completed', 'failed', 'cancelled'];
@@ -63,7 +75,11 @@ export const lastRenamedAt = (snapshot: AppSnapshot | undefined): string | undef
 
 /** Answers whether there was one. */
 export async function takeBackRenaming(replica: WorkspaceReplica, direction: Direction): Promise<boolean> {
-  const last = nextRenaming(replica.getState().snapshot, direction);
+  const { snapshot } = replica.getState();
+  // Once the next change has cleared what was undone, nothing tells of them any more.
+  for (const lost of renamings.filter((one) => isOutOfReach(snapshot, one)))
+    renamings.splice(renamings.indexOf(lost), 1);
+  const last = nextRenaming(snapshot, direction);
   if (!last) return false;
   renamings.splice(renamings.indexOf(last), 1);
   const takenBackBy = direction === 'undo' ? 'redo' : 'undo';

@@ -7,7 +7,10 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
 import { isStillOpen, type MoveStart, movedPlaces, moveStart, sendMove } from './node-moves.js';
 
-/** A move that lasts as long as an arrow key is held. */
+/** Taps that follow one another so soon are one move, as a held key is. */
+const longestPauseMs = 600;
+
+/** A move that lasts as long as arrow keys are pressed. */
 interface KeyMove {
   start: MoveStart;
   positions: Map<string, Point>;
@@ -16,14 +19,16 @@ interface KeyMove {
 
 /**
  * The graph view moves selected cards by the arrow keys, thirty times a second while one is held. The runtime hears of it
- * once for each press, so that one undo takes back one press.
+ * once when the user has stopped or does something else, so that one undo takes back all of it.
  */
 export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<ProjectedNode>) => void {
   const move = useRef<KeyMove>(undefined);
   const isArrowHeld = useRef(false);
 
   useEffect(() => {
+    let pause: ReturnType<typeof setTimeout> | undefined;
     const finish = () => {
+      clearTimeout(pause);
       isArrowHeld.current = false;
       const { current } = move;
       move.current = undefined;
@@ -31,12 +36,16 @@ export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<Pro
       if (!current || !isStillOpen(context, current.start)) return;
       void sendMove(context, current.start, { positions: placesOf(current) });
     };
-    const press = ({ key, repeat }: KeyboardEvent) => {
-      if (!repeat) finish();
-      isArrowHeld.current = key.startsWith('Arrow');
+    const press = ({ key }: KeyboardEvent) => {
+      if (!key.startsWith('Arrow')) return finish();
+      clearTimeout(pause);
+      isArrowHeld.current = true;
     };
     const letGo = ({ key }: KeyboardEvent) => {
-      if (key.startsWith('Arrow')) finish();
+      if (!key.startsWith('Arrow')) return;
+      clearTimeout(pause);
+      isArrowHeld.current = false;
+      pause = setTimeout(finish, longestPauseMs);
     };
     const listeners = { keydown: press, keyup: letGo, blur: finish, pointerdown: finish };
     const stopHearing = hear(window, listeners, { capture: true });

@@ -139,9 +139,12 @@ test('an arrow key moves the card at once, and each press is a step that begins 
   expect([placeOf('a'), places()]).toEqual(['translate(5px,0px)', []]);
   // While a key is held, it repeats.
   await key('ArrowRight', { repeat: true }, card('a'));
-  expect(places()).toEqual([[10]]);
   await key('ArrowRight', {}, card('a'));
-  expect([placeOf('a'), places()]).toEqual(['translate(15px,0px)', [[10], [15]]]);
+  expect([placeOf('a'), places()]).toEqual(['translate(15px,0px)', []]);
+  await act(() => vi.waitFor(() => expect(places()).toEqual([[15]])));
+  await key('ArrowRight', {}, card('a'));
+  await key('z', { ctrlKey: true }, card('a'));
+  expect([places(), sent('vevavi.undo')]).toEqual([[[15], [20]], [expect.anything()]]);
 });
 
 test('a missed change is made good by the next one', async () => {

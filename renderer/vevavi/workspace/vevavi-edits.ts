@@ -9,7 +9,7 @@ import type {
   VevaviViewport,
 } from '../../../shared/contracts/vevavi.js';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
-import { isAgentsEntry } from '../../../shared/vevavi/history-author.js';
+import { isAgentsEntry } from '../../../shared/vevavi/history-entries.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { orderedAt } from '../../app/replica/order-times.js';

@@ -1,4 +1,5 @@
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
+import { entriesOfEach } from '../../../../shared/vevavi/history-entries.js';
 import type { Clock } from '../../../kernel/clock.js';
 import { addRelation, isReachable, relationsBySource } from '../domain/relation-graph.js';
 import {
@@ -17,9 +18,6 @@ import type {
 import { stepBefore } from './step-before.js';
 import { historyAuthor, isDifference, orderOf, prefixOfOrder } from './vevavi-history-step.js';
 import type { VevaviStepEffects } from './vevavi-step-effects.js';
-
-/** How many entries each direction and author keeps: what the agent does must not use up what the user can take back. */
-const entriesOfEach = 30;
 
 export interface VevaviHistoryStacksDependencies {
   history: Pick<
@@ -240,7 +238,10 @@ export class VevaviHistoryStacks {
     this.#dropOldest(vevaviId, direction, author);
   }
 
-  /** What the agent has done for one order stays or goes as a whole, since undo takes it back together. */
+  /**
+   * What the agent does must not use up what the user can take back. What it has done for one order stays or goes as a whole,
+   * since undo takes it back together.
+   */
   #dropOldest(vevaviId: string, direction: VevaviHistoryDirection, author: VevaviHistoryAuthor): void {
     const { history } = this.#deps;
     const ids = history.listIds(vevaviId, direction).filter((id) => historyAuthor(id) === author);

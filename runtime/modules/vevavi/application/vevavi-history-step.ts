@@ -2,7 +2,7 @@ import { cardMembersOf } from '../../../../shared/contracts/card-data.js';
 import type { VevaviNodeDraft } from '../../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
-import { agentsEntryPrefix, isAgentsEntry } from '../../../../shared/vevavi/history-author.js';
+import { agentsEntryPrefix, isAgentsEntry } from '../../../../shared/vevavi/history-entries.js';
 import {
   historyDifference,
   isFilledBy,
