@@ -16,7 +16,7 @@ const deliveryTexts: readonly DeliveryText[] = [
   ['asset.localCopied', 'zh-CN', /^已将 (\d+) (?:项本地素材|个文件)复制到当前画布/],
 ];
 
-/** A film brings twelve equal lines: those that follow one another become one, with their sum, at the place of the last. */
+/** A film brings twelve equal lines: those that follow one another become one at the place of the last, with the sum of cards. */
 export function withJoinedDeliveries(messages: readonly TimelineMessage[]): TimelineMessage[] {
   const joined: TimelineMessage[] = [];
   let before: Delivery | undefined;
@@ -24,7 +24,8 @@ export function withJoinedDeliveries(messages: readonly TimelineMessage[]): Time
     const delivery = deliveryOf(message);
     if (delivery && delivery.text === before?.text) {
       const [key, locale] = delivery.text;
-      delivery.count += before.count;
+      // Files may have been taken back since: only the newest number is still true.
+      if (key !== 'asset.localCopied') delivery.count += before.count;
       const content = persistedConversationCopy(locale, key, { count: delivery.count });
       joined[joined.length - 1] = { ...message, content };
     } else {

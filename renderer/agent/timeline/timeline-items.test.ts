@@ -81,8 +81,8 @@ test('deliveries that follow one another are one line with their sum', () => {
   const brought = [saved(1, 1), before, copied(2, 'en-US'), copied(3, 'en-US'), copied(4, 'zh-CN'), copied(5, 'zh-CN')];
   expect(items({ messages: brought }).map((item) => 'message' in item && item.message.content)).toEqual([
     'Put 1 new card on the canvas.',
-    'Copied 5 files into the folder of this canvas.',
-    '已将 2 个文件复制到当前画布的文件夹。',
+    'Copied 1 file into the folder of this canvas.',
+    '已将 1 个文件复制到当前画布的文件夹。',
   ]);
 });
 

@@ -44,7 +44,7 @@ export const directGenerationMessages = {
   'directGeneration.without.text': ['不含 {{count}} 段文字', 'Without {{count}} {{count:text|texts}}'],
   'directGeneration.waitingForUpstream': ['等待上一步生成完成', 'Waiting for the step before'],
   'directGeneration.agent.asks': ['请在对话中确认', 'Answer in the conversation'],
-  'directGeneration.agent.isAtWork': ['Agent 正在生成', 'The agent is at work on it'],
+  'directGeneration.agent.isAtWork': ['正在生成', 'Being generated'],
   'directGeneration.failed': ['生成失败，请检查输入后重试。', 'Generation failed. Check your input and try again.'],
   'directGeneration.stopped': [
     '已停止。如果订单此前已送达，仍会计费。',

@@ -248,7 +248,7 @@ test('a draft gets what was entered at its bar, unless others have changed it si
 
 test.each([
   ['asks', 'Answer in the conversation'],
-  ['isAtWork', 'The agent is at work on it'],
+  ['isAtWork', 'Being generated'],
 ] as const)('nobody orders at a card what the agent orders for it: it %s', async (agent, note) => {
   const { onGenerate } = show({ agent });
   const [form] = document.querySelectorAll('form');

@@ -30,6 +30,7 @@ export const navigationMessages = {
 
   'nodeType.label': ['选择节点类型', 'Choose a card type'],
   'nodeType.createFromNode': ['引用该节点创建', 'Create from this card'],
+  'nodeType.createFromNodes': ['引用这些节点创建', 'Create from these cards'],
 
   'trash.label': ['画布回收站', 'Vevavi trash'],
   'trash.restoreNode': ['恢复节点：{{title}}', 'Restore the card: {{title}}'],

@@ -111,11 +111,14 @@ function VevaviMenus({ context }: { context: VevaviContext }): ReactNode {
   // Nothing of the canvas while no menu is asked for.
   const vevavi = useActiveVevavi(({ nodes, vevaviHistory }) => (contextMenu ? { nodes, vevaviHistory } : undefined));
   useMenuDismissal();
+  const { length: sourceCount = 0 } = createNodeRequest?.sourceNodeIds ?? [];
   return (
     <VevaviMenuHost
       menu={contextMenu && vevavi && vevaviContextMenu(context, { ...vevavi, request: contextMenu, t })}
       createNodeClientPoint={createNodeRequest?.clientPoint}
-      createNodeHeading={createNodeRequest?.sourceNodeIds?.length ? t('nodeType.createFromNode') : undefined}
+      createNodeHeading={
+        sourceCount ? t(sourceCount > 1 ? 'nodeType.createFromNodes' : 'nodeType.createFromNode') : undefined
+      }
       onCreateNode={(kind) => void beginNode(context, kind)}
     />
   );

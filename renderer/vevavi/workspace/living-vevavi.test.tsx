@@ -128,7 +128,7 @@ test('several cards are not connected to one that is tucked away in a collapsed 
     await tell(handle, new PointerEvent(type, { bubbles: true, clientX, clientY: 650 }));
   }
   expect(sent('vevavi.edge.connect')).toEqual([]);
-  expect(text()).toContain('Create from this card');
+  expect(text()).toContain('Create from these cards');
 });
 
 test('an arrow key moves the card at once, and each press is a step that begins and ends with the key', async () => {
