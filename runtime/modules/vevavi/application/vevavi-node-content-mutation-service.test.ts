@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
+import type { FixtureNode } from '../../../testing/vevavi-fixture.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 
 /** Opens a canvas with the text card "plan", which has a file. */
@@ -195,9 +196,11 @@ describe('fillText', () => {
 
 describe('a text that needs more room', () => {
   const long = Array(8).fill('The ferry leaves at night, as always.').join('\n\n');
-  const write = (agentRunId?: string, orderedAtNodeId?: string) => {
+  const note: FixtureNode = { id: 'note', x: 155, y: 150 };
+  const write = (below = note, agentRunId?: string, orderedAtNodeId?: string) => {
     const { addNodes, content, vevaviId, documents } = openWithPlan();
-    addNodes({ id: 'note', kind: 'instruction', x: 155, y: 150, data: { title: 'Note', description: 'Mine' } });
+    addNodes({ kind: 'instruction', ...below, data: { title: 'Note', description: 'Mine', ...below.data } });
+    if (below.kind === 'group') documents.setNodeGroup(vevaviId, 'plan', below.id);
     const find = (id: string) => documents.findActiveDocumentNode(vevaviId, id)!;
     const origin = agentRunId ? ('agent' as const) : ('user' as const);
     const heights = [
@@ -213,16 +216,17 @@ describe('a text that needs more room', () => {
       change();
       return estimateVevaviNodeSize(find('plan')).height;
     });
-    return { heights, isOnTop: (find('plan').data.layer ?? 0) > (find('note').data.layer ?? 0) };
+    return heights;
   };
 
-  it('stops above what lies below when an agent has written it', () => {
-    expect(write('run')).toEqual({ heights: [120, 120], isOnTop: false });
+  it.each([undefined, 'run'])('ends above the title of what lies below, whoever has written it: %s', (agentRunId) => {
+    expect(write(note, agentRunId)).toEqual([120, 120]);
+    // Only its title would be covered.
+    expect(write({ ...note, y: 268 }, agentRunId)).toEqual([238, 238]);
   });
 
-  it('lies on top of that when the user has written it, or ordered it there', () => {
-    for (const { heights, isOnTop } of [write(), write('run', 'plan')]) {
-      expect([heights.every((height) => height > 250), isOnTop]).toEqual([true, true]);
-    }
+  it('stays in the frame of its group when the user has written it, or ordered it there', () => {
+    const group: FixtureNode = { id: 'group', kind: 'group', x: -40, y: -40, data: { width: 600, height: 200 } };
+    for (const heights of [write(group), write(group, 'run', 'plan')]) expect(heights).toEqual([142, 142]);
   });
 });

@@ -7,6 +7,8 @@ import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from '../domain/vevavi-document.js';
 import { heightAbove, newlyCovered } from '../layout/newly-covered.js';
+import { overlapOf } from '../layout/rectangles.js';
+import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import {
   estimateVevaviNodeSize,
   heightForNewText,
@@ -242,8 +244,9 @@ export class VevaviNodeContentMutationService {
   }
 
   /**
-   * Who corrects a word must not lose the last lines from sight. What an agent writes covers nothing for that, and what the
-   * user writes lies on top. Answers the cards that have another layer.
+   * Who corrects a word must not lose the last lines from sight. But the card covers nothing below for that. Nor does it leave
+   * the frame of its group, unless an agent has written: then the frame grows. Where it gets wider, it lies on top. Answers the
+   * cards that have another layer.
    */
   #growWithText(vevaviId: string, before: VevaviDocumentNode, after: VevaviNodeContent, isByHand: boolean): string[] {
     const { documents, host } = this.#deps;
@@ -254,11 +257,12 @@ export class VevaviNodeContentMutationService {
     const sizeBefore = resolveVevaviNodeSize(before, host.measuredVevaviNodeSizes(vevaviId, [before]));
     const card = { node: before, from: { x, y, ...sizeBefore }, to: { x, y, ...wished } };
     const covered = newlyCovered(card, nodes, host.measuredVevaviNodeSizes(vevaviId, nodes));
-    const size = { ...wished, height: isByHand ? wished.height : heightAbove(covered, card) };
+    const group = isByHand ? openGroups(nodes).find(({ id }) => id === before.groupId) : undefined;
+    const size = { ...wished, height: heightAbove(covered, card, group && groupBounds(group)) };
     if (size.height !== estimated.height) {
       documents.updateNodeSize({ vevaviId, nodeId: after.id, ...size, data: { ...after.data, ...size } });
     }
-    if (!isByHand || covered.length === 0) return [];
+    if (!isByHand || !covered.some((other) => overlapOf(other, { x, y, ...size }) > 0)) return [];
     documents.updateStoredNodeGeometry({ vevaviId, nodeId: after.id, ...size });
     return layOnTop(documents, vevaviId, { nodeIds: [after.id], before: [before] });
   }

@@ -3,7 +3,7 @@ import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { overlapOf } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
-import { groupBounds } from './vevavi-group-frames.js';
+import { groupBounds, leastPadding } from './vevavi-group-frames.js';
 import { resolveVevaviNodeSize, type VevaviNodeSizes } from './vevavi-node-size.js';
 
 /** A card that gets another size. */
@@ -26,12 +26,20 @@ export function newlyCovered(
     if (other.kind === 'group') return groupBounds(other);
     return isContentNode(other) ? { x: other.x, y: other.y, ...resolveVevaviNodeSize(other, measuredSizes) } : [];
   });
-  return others.filter((other) => overlapOf(other, to) > 0 && overlapOf(other, from) === 0);
+  return others.filter((other) => overlapOf(withTitle(other), to) > 0 && overlapOf(other, from) === 0);
 }
 
-/** How high the card can become before it reaches what lies below. It never gets lower for that. */
-export function heightAbove(covered: readonly Rectangle[], { from, to }: GrowingCard): number {
+/** The title of a card stands above it. */
+const withTitle = (card: Rectangle): Rectangle => ({
+  ...card,
+  y: card.y - placementGap,
+  height: card.height + placementGap,
+});
+
+/** How high the card can become before it reaches what lies below, or leaves the frame. It never gets lower for that. */
+export function heightAbove(covered: readonly Rectangle[], { from, to }: GrowingCard, frame?: Rectangle): number {
   const below = covered.filter(({ y }) => y >= from.y + from.height);
-  const end = below.reduce((highest, { y }) => Math.min(highest, y - placementGap), Infinity);
+  const edge = frame ? frame.y + frame.height - leastPadding : Infinity;
+  const end = below.reduce((highest, { y }) => Math.min(highest, y - placementGap), edge);
   return Math.min(to.height, Math.max(from.height, end - from.y));
 }

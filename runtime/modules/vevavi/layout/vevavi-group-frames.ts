@@ -19,7 +19,7 @@ import {
 /** What a frame keeps from its cards on the left, the right and below: everywhere the same, so that they lie in its middle. */
 const groupPadding = 38;
 /** The least of that, where another card lies close by. */
-const leastPadding = 12;
+export const leastPadding = 12;
 const groupHeaderHeight = 54;
 /** Where members can begin below the name of their group, if they have no titles. */
 const leastHeaderHeight = 42;
