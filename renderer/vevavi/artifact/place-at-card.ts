@@ -2,14 +2,16 @@ import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { newCardSize } from '../../../shared/vevavi/new-card-gaps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { othersInView } from '../node/others-in-view.js';
-import { placeBar } from '../node/place-bar.js';
+import { barMargins, placeBar } from '../node/place-bar.js';
 import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 
 export interface PlaceAtCard extends Point {
   /** Narrower than asked for where that keeps it on the canvas. */
   width: number;
-  /** Upwards, it neither comes over the card nor leaves the window. */
+  /** Upwards, it does not come over the card. */
   growsUp: boolean;
+  /** Higher, it would cover the bars of the canvas: it scrolls instead. */
+  maxHeight: number;
 }
 
 /**
@@ -49,7 +51,14 @@ export function placeAtCard(
   if (!place) return undefined;
   const isBeside = place.y < card.y + card.height;
   const growsUp = isBeside && (place.y + size.height <= card.y || place.y + size.height / 2 > height / 2);
-  return { x: left + place.x, y: top + place.y, width: place.width, growsUp };
+  const room = growsUp ? place.y + size.height - barMargins.top : height - barMargins.bottom - place.y;
+  return {
+    x: left + place.x,
+    y: top + place.y,
+    width: place.width,
+    growsUp,
+    maxHeight: Math.max(room, size.height),
+  };
 }
 
 /** A long text can still be read so. */

@@ -100,22 +100,18 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
   );
 }
 
-/** How close it comes to the edge of the window while it grows. */
-const leastMargin = 12;
-
 function usePlace(dialog: RefObject<HTMLElement | null>, placeFor: ViewerFrameProps['placeFor']) {
   const [place, setPlace] = useState<CSSProperties & { '--text-width': string }>();
   const put = useEffectEvent(() => {
     const { offsetWidth: width = 0, offsetHeight: height = 0 } = dialog.current ?? {};
     const at = placeFor?.({ width, height });
     if (!at) return setPlace(undefined);
-    const [above, below] = [at.y + height, window.innerHeight - at.y];
     setPlace({
       position: 'absolute',
       left: at.x,
       '--text-width': `${at.width}px`,
-      ...(at.growsUp ? { bottom: window.innerHeight - above } : { top: at.y }),
-      maxHeight: (at.growsUp ? above : below) - leastMargin,
+      ...(at.growsUp ? { bottom: window.innerHeight - at.y - height } : { top: at.y }),
+      maxHeight: at.maxHeight,
     });
   });
   useLayoutEffect(() => {

@@ -32,6 +32,8 @@ interface PromptLine {
   isAtWork?: boolean;
   /** What became of an order that has brought nothing yet. */
   order?: ReactNode;
+  /** Something was paid for and has only to be fetched. */
+  isPaidFor?: boolean;
   icon?: IconName;
   words?: string;
   /** What the line says where nothing was written. */
@@ -53,6 +55,7 @@ export function mediaLine(input: DirectGenerationBarInput): PromptLine {
     node,
     run,
     order: orderStrip(input, run),
+    isPaidFor: input.openOrder === 'fetchable',
     words: composerDrafts.written(barKey(node.id))?.text ?? promptToBegin(node, referenceNodes),
     otherwise: `directGeneration.${isVideo ? 'video' : 'image'}Placeholder`,
   };
@@ -72,6 +75,7 @@ export function toolLine(node: VevaviNode, bars: NodeBars): PromptLine | undefin
     run,
     isAtWork: input.isAtWork || run?.status === 'running',
     order: paid && orderStrip(paid, run),
+    isPaidFor: paid?.openOrder === 'fetchable',
     otherwise: nodeToolTitles[tool],
   };
 }
@@ -96,7 +100,8 @@ export function FoldedPrompt({
   run,
   isAtWork = run?.status === 'running',
   order,
-  icon = saysWhy(node, run) ? 'warning' : 'edit',
+  isPaidFor = false,
+  icon = isPaidFor ? 'download' : saysWhy(node, run) ? 'warning' : 'edit',
   words = '',
   otherwise,
   children,
@@ -118,14 +123,16 @@ export function FoldedPrompt({
   const line = written || t(otherwise);
   // Where nothing was written, a line would only take room from other cards.
   const isBare = !written && !isEmpty;
+  // Among other cards only the icon of the line shows, and not the order below it.
+  const hint = isPaidFor ? t('directGeneration.notHereYet') : isBare ? line : undefined;
   return (
     <>
       <button
         type="button"
-        className={`bar folded-prompt ${isBare ? 'is-bare' : ''}`}
+        className={`bar folded-prompt ${isBare ? 'is-bare' : ''} ${isPaidFor ? 'is-paid-for' : ''}`}
         aria-expanded={false}
-        aria-label={`${t('directGeneration.label')}: ${line}`}
-        title={isBare ? line : undefined}
+        aria-label={[t('directGeneration.label'), line, isPaidFor && hint].filter(Boolean).join(': ')}
+        title={hint}
         onClick={() => view.update({ promptCalledAt: 'line', selectionOrigin: undefined })}
       >
         <Icon name={isBare && icon === 'edit' ? 'sparkle' : icon} />

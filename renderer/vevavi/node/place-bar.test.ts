@@ -28,17 +28,17 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
   [
     'a little aside where another card begins',
     { ...tools, card: at(400, 300), others: [at(190, 90, 200, 190)] },
-    { x: 390.625, y: 227 },
+    { x: 400, y: 227 },
   ],
   [
     'closer to its card where the next row begins',
-    { ...line, card: at(400, 300), others: [at(100, 545, 800)] },
+    { ...line, card: at(400, 300), others: [at(100, 555, 800)] },
     { x: 380, y: 504 },
   ],
   [
-    'at the end of a side that has room there alone',
+    'as a button at its card, where a bar would seem to be for another one',
     { ...tools, card: at(400, 100), others: [at(100, 310, 800), at(610, 100, 390, 130), at(0, 100, 390)] },
-    { x: 632, y: 230 },
+    { x: 605, y: 229 },
   ],
   [
     'opened at its card, over others where it hides least',
@@ -82,7 +82,7 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
 
 const oneLine = { width: 350, height: 40 };
 
-test('on a board with rows of pictures and their texts nothing lies over any card', () => {
+test('on a board with rows of pictures and their texts nothing lies over another card', () => {
   const columns = [270, 494, 718];
   const rows = [
     { y: 90, height: 116 },
@@ -96,9 +96,8 @@ test('on a board with rows of pictures and their texts nothing lies over any car
     const placed = placeBars({ card, others, stage }, { tools: oneLine, prompt: oneLine }, afresh);
     const bars = [placed.tools!, placed.prompt!];
     expect(overlaps(bars[0]!, bars[1]!)).toBe(false);
-    expect(cards.filter((one) => bars.some((bar) => overlaps(one, bar, -1)))).toEqual([]);
-    // Where neither line nor button has room, the lower edge is free.
-    expect(bars.every((bar) => overlaps(card, bar, 60) || bar.y >= 690)).toBe(true);
+    expect(others.filter((one) => bars.some((bar) => overlaps(one, bar, -3)))).toEqual([]);
+    expect(bars.every((bar) => overlaps(card, bar, 60))).toBe(true);
   }
 });
 
@@ -132,25 +131,24 @@ const met = {
       at(581, 173, 100, 82),
     ],
     sizes: { tools: tools.bar, prompt: line.bar },
-    stands: { tools: 'line at stage', prompt: 'line at stage' },
+    stands: { tools: 'button at card', prompt: 'button at card' },
   },
-  'not even the lower edge is free': {
+  'the view is full of cards': {
     card: at(400, 300),
     others: [...around, at(190, 720, 620, 80), at(0, 0, 189, 800), at(811, 0, 189, 800)],
     sizes: { tools: tools.bar },
-    stands: { tools: 'button at stage' },
+    stands: { tools: 'button at card' },
   },
 };
 
-test.each(Object.entries(met))('%s', (name, { card, others, sizes, stands }) => {
+test.each(Object.entries(met))('%s', (_name, { card, others, sizes, stands }) => {
   const scene = { card, others, stage };
   const placed = placeBars(scene, sizes, afresh);
   const bars = Object.entries(placed);
   expect(
     Object.fromEntries(bars.map(([of, { at, isFolded }]) => [of, `${isFolded ? 'button' : 'line'} at ${at.of}`])),
   ).toEqual(stands);
-  const covered = [card, ...others].filter((one) => bars.some(([, bar]) => overlaps(one, bar, -1)));
-  expect(covered).toHaveLength(name.startsWith('not even') ? 1 : 0);
+  expect(others.filter((one) => bars.some(([, bar]) => overlaps(one, bar, -3)))).toEqual([]);
   for (const since of ['still', 'moving', 'moved'] as const) {
     expect(placeBars(scene, sizes, { stood: placed, since })).toEqual(placed);
   }
@@ -170,7 +168,7 @@ test('the line of a label that is nudged goes along, and leaves where it has no 
   expect(steps.slice(0, 3)).toEqual([4, 8, 12]);
   const narrow = [...others, at(390, 328, 300, 60)];
   stood = placeBars({ card: label, stage, others: narrow }, sizes, { stood, since: 'moved' });
-  expect(stood.prompt).toMatchObject({ at: { of: 'stage' } });
+  expect(stood.prompt).toMatchObject({ isFolded: true });
 });
 
 test.each([
@@ -314,4 +312,16 @@ test('the question about an order, and the prompt after it, come where the promp
     stood = placeBars(scene, sizes, { stood, since: 'still' });
     if (sizes !== status) expect(stood.prompt).toMatchObject({ x, y });
   }
+});
+
+test('the line that somebody writes above a card stays where it is when the text becomes shorter', () => {
+  const scene = { card: at(400, 500), stage, others: [at(0, 710, 1_000, 90)] };
+  const open = (height: number) => ({ prompt: { width: 432, height, isOpened: true } });
+  const first = placeBars(scene, open(144), afresh);
+  const long = placeBars(scene, open(210), { stood: first, since: 'still' });
+  expect(long.prompt!.y + 210).toBe(first.prompt!.y + 144);
+  const short = placeBars(scene, open(144), { stood: long, since: 'still' });
+  expect(short.prompt!.y).toBe(long.prompt!.y);
+  const panned = { ...scene, card: at(400, 520) };
+  expect(placeBars(panned, open(144), { stood: short, since: 'moving' }).prompt!.y).toBe(long.prompt!.y + 20);
 });

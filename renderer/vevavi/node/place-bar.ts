@@ -18,24 +18,28 @@ const edgeOfOwn = 12;
 /** Beyond this it does not seem to belong to its card any more. */
 const mostDistance = 200;
 /** What nobody has called still belongs to its card here, beside its tools if those do. */
-const mostDistances = { card: 60, tools: 110, stage: Infinity, button: 26 };
+const mostDistances = { card: 60, tools: 110, button: 26 };
+/** As close as this to another card, it seems to belong to that one. */
+const leastToOthers = 8;
 /** A bar without room at its card is a button near it. */
 export const foldedBar: Size = { width: 28, height: 28 };
 /** What is narrower has only its button to show. */
 const leastLine = 60;
 /** How far the button lies from its card. The least is clear of the grips at the corners, and the most of the handles. */
 const foldedDistances = [8, 5, 16];
+/** Among cards close together it lies on the side of its own, and no farther over that than it has to. */
+const distancesOnCard = [0, -4, -8, -12, -16, -20, -24, -28];
 /** Cards and bars lie between pixels. */
 const pixel = 1;
 /** What the handles of its lines take at the sides of a card. */
 const handlesWidth = 24;
 /** The handle itself, from the side of the card, and the grips at the corners. */
-const handle = { width: 14, height: 28 };
+const handle = { width: 16, height: 28 };
 const gripWidth = 4;
 /** The height of the title over a card. */
 export const titleHeight = 17;
 /** Around the bars of the canvas itself. */
-const margins = { top: 64, bottom: 72, side: 8 };
+export const barMargins = { top: 64, bottom: 72, side: 8 };
 /** The controls of the view, in the lower left corner, with the room around them. */
 const viewControls = { width: 270, height: 40, bottom: 16 };
 
@@ -71,7 +75,10 @@ interface Standing {
   distance: number;
   /** How far along that side: 0.5 where their middles are level, and about 0 and 1 where they begin or end at one line. */
   share: number;
-  /** How high the bar was when it came beside its card: its upper edge stays when it grows. */
+  /**
+   * How high the bar was when it came, and above its card the most that it has been since: its upper edge stays, whatever is
+   * written in it.
+   */
   height?: number;
 }
 
@@ -86,7 +93,7 @@ const along = (of: Standing['of'], side: Standing['side'], distance: number, by 
   by.map((share): Standing => ({ of, side, distance, share }));
 const placesAtCard = sides.flatMap((side) => [
   ...distances.flatMap((distance) => along('card', side, distance)),
-  ...along('tools', side, margins.side),
+  ...along('tools', side, barMargins.side),
 ]);
 const lowerEdge = along('stage', 'bottom', 0);
 const placesBeyond = (['bottom', 'top'] as const).flatMap((side) =>
@@ -98,6 +105,9 @@ const placesWhenOpened = [
   ...lowerEdge,
 ];
 const placesOfButton = sides.flatMap((side) => foldedDistances.flatMap((distance) => along('card', side, distance)));
+const placesOnCard = (['right', 'left'] as const).flatMap((side) =>
+  distancesOnCard.flatMap((distance) => along('card', side, distance)),
+);
 
 export type BarName = 'prompt' | 'tools';
 export type BarSizes = Partial<Record<BarName, BarSize>>;
@@ -131,7 +141,7 @@ export function placeBars(
     const kept = before && !before.isOpened === !bar.isOpened ? goneAlong(before, wish) : undefined;
     if (!isInView(wish)) return outOfSight(kept ?? standAt(usualPlace(wish.side), bar, wish));
     if (kept && since === 'moving') return kept;
-    return bar.isOpened ? placeOpened(wish, { before, since }) : placeUncalled(wish, kept);
+    return bar.isOpened ? placeOpened(wish, { before, since }) : placeUncalled(wish, { kept, since });
   };
   const { others = [] } = scene;
   if (prompt?.isOpened) {
@@ -168,7 +178,7 @@ function placeOpened(place: BarPlace, { before, since }: { before?: PlacedBar; s
   const wish = { ...place, mayTouchCard: true };
   const { card, bar, map } = wish;
   const openedAt = openPlaceOf(before);
-  const last = openedAt && standAt(openedAt, bar, wish);
+  const last = openedAt && standAt(withUpperEdge(openedAt, bar), bar, wish);
   // It grows with what is written there, and may not hide what that is about.
   if (last && since === 'still' && coveredShare(card, last) < 0.5 && !isUnder(map, last)) return last;
   const { at, cost } = bestWhenOpened({ ...wish, opensAt: openedAt ? undefined : before });
@@ -176,29 +186,23 @@ function placeOpened(place: BarPlace, { before, since }: { before?: PlacedBar; s
 }
 
 /**
- * What nobody has called covers neither cards nor names. Without room at its card it is a button there, and without room for
- * that it stands at the lower edge of the stage.
+ * What nobody has called covers neither cards nor names, and stands where one sees to which card it belongs. Without such room
+ * it is a button at its card.
  */
-function placeUncalled(wish: BarPlace, kept: PlacedBar | undefined): PlacedBar {
+function placeUncalled(wish: BarPlace, { kept, since }: { kept?: PlacedBar; since: Since }): PlacedBar {
   const { bar, card, others = [] } = wish;
   const isLine = bar.width >= leastLine;
-  const isAtCard = kept?.at.of !== 'stage';
-  if (kept && isAtCard && !kept.isFolded && isLine && isClear(kept, wish)) return kept;
+  const mayStay = kept && !kept.isFolded && isLine && isClear(kept, wish);
+  if (mayStay && (since === 'still' || isNearestToOwn(kept, wish))) return kept;
   const atCard = isLine && (cheapest(placesAtCard, wish, costOfLine) ?? cheapest(placesBeyond, wish, costOfLine));
   if (atCard) return standAt(atCard, bar, wish);
 
   // A label often lies on a picture, which is no neighbour then. Of the edge of a group, a button takes little.
   const neighbours = others.filter((other) => other.weight !== 0 && coveredShare(card, other) < 0.99);
   const folded: BarPlace = { ...wish, bar: foldedBar, others: neighbours };
-  if (kept?.isFolded && isAtCard && isClear(kept, folded)) return kept;
-  const button = cheapest(placesOfButton, folded, costOfButton);
-  if (button) return asButton(button, wish);
-
-  if (kept && !kept.isFolded && isClear(kept, wish)) return kept;
-  const atEdge = isLine && cheapest(lowerEdge, wish, costAtEdge);
-  if (atEdge) return standAt(atEdge, bar, wish);
-  // Among cards that fill the view, there would be no way to it.
-  return asButton(cheapest(lowerEdge, folded, costOfLastButton) ?? lowerEdge[0]!, wish);
+  if (kept?.isFolded && isClear(kept, folded)) return kept;
+  const button = cheapest(placesOfButton, folded, costOfButton) ?? cheapest(placesOnCard, folded, costOnCard);
+  return asButton(button ?? usualPlace(wish.side), wish);
 }
 
 const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
@@ -208,11 +212,20 @@ const isClear = (place: Rectangle, wish: BarPlace) =>
   !isUnder(wish.map, place) &&
   !(wish.others ?? []).some((other) => overlaps(other, place, -pixel));
 
+/** Close to another card, or with its middle nearer to that, it would seem to be for that one. */
+function isNearestToOwn(place: Rectangle, { card, others = [] }: BarPlace): boolean {
+  const middle = { x: place.x + place.width / 2, y: place.y + place.height / 2, width: 0, height: 0 };
+  const way = distanceOf(middle, withTitle(card));
+  return others.every(
+    (other) => other.weight === 0 || (!overlaps(other, place, leastToOthers) && distanceOf(middle, other) > way),
+  );
+}
+
 const isUnder = (map: Rectangle | undefined, place: Rectangle) => map !== undefined && overlaps(map, place);
 
 function isOverOwn(place: Rectangle, { card, tools }: BarPlace): boolean {
   const parts = place.width > foldedBar.width ? [withItsParts(card)] : partsOf(card);
-  return parts.some((part) => overlaps(part, place)) || Boolean(tools && overlaps(tools, place, margins.side - 1));
+  return parts.some((part) => overlaps(part, place)) || Boolean(tools && overlaps(tools, place, barMargins.side - 1));
 }
 
 /** A card with its title and handles. */
@@ -221,6 +234,12 @@ const withItsParts = ({ x, y, width, height }: Rectangle): Rectangle => ({
   y: y - titleHeight,
   width: width + 2 * handlesWidth,
   height: height + titleHeight + gripWidth,
+});
+
+const withTitle = ({ y, height, ...card }: Rectangle): Rectangle => ({
+  ...card,
+  y: y - titleHeight,
+  height: height + titleHeight,
 });
 
 /** Title and handles one by one: a button has room beside a handle. */
@@ -245,9 +264,12 @@ export function placeBar(wish: BarPlace): Point & { at: Standing } {
 
 function bestWhenOpened(wish: BarPlace): { at: Standing; cost: number } {
   const at = cheapest(placesWhenOpened, wish, costOfOpened) ?? usualPlace(wish.side);
-  const isBeside = at.side === 'left' || at.side === 'right';
-  return { at: isBeside ? { ...at, height: wish.bar.height } : at, cost: costOfOpened(at, wish) };
+  return { at: { ...at, height: wish.bar.height }, cost: costOfOpened(at, wish) };
 }
+
+/** Above its card, a bar that grows has only the room over it. */
+const withUpperEdge = (at: Standing, { height }: Size): Standing =>
+  at.side === 'top' ? { ...at, height: Math.max(height, at.height ?? 0) } : at;
 
 type CostOf = (at: Standing, wish: BarPlace) => number;
 
@@ -280,7 +302,8 @@ function costOfLine(at: Standing, wish: BarPlace): number {
   // Below a picture one writes what it shows.
   if ((at.of === 'tools' && !tools) || (side === 'top' && at.side === 'bottom')) return Infinity;
   const place = { ...bar, ...pointOf(at, wish) };
-  if (!overlaps(card, place, mostDistances[at.of]) || !isClear(place, wish)) return Infinity;
+  const isFar = !overlaps(card, place, mostDistances[at.of === 'tools' ? 'tools' : 'card']);
+  if (isFar || !isClear(place, wish) || !isNearestToOwn(place, wish)) return Infinity;
   // At the edge of the stage, a bar without room beside its card would come below or above it.
   const isBeside = at.side === 'left' || at.side === 'right';
   if (isBeside && at.of === 'card' && overlaps(card, { ...place, y: card.y })) return Infinity;
@@ -333,36 +356,37 @@ function distanceOf(one: Rectangle, other: Rectangle): number {
   return Math.hypot(x, y);
 }
 
-/** Tools have their button beside the upper right corner of the card, prompts below the lower one. */
 function costOfButton(at: Standing, wish: BarPlace): number {
-  const { card, side } = wish;
   const button = { ...foldedBar, ...pointOf(at, wish) };
-  if (!overlaps(card, button, mostDistances.button) || !isClear(button, wish)) return Infinity;
+  const isAtCard = overlaps(wish.card, button, mostDistances.button);
+  return isAtCard && isClear(button, wish) ? wayFromCorner(button, wish) : Infinity;
+}
+
+/** Where no place is free, a button rather lies on its own card than on others, unless it would hide much of that. */
+function costOnCard(at: Standing, wish: BarPlace): number {
+  const { card, tools, map, others = [] } = wish;
+  const button = { ...foldedBar, ...pointOf(at, wish) };
+  const isHidden = isUnder(map, button) || (tools && overlaps(tools, button));
+  const ownParts = partsOf(card).reduce((sum, part) => sum + coveredShare(button, part), 0);
+  const hidden = hiddenBy(button, others) + 12 * coveredShare(card, button) + ownParts;
+  return (isHidden ? 1_000 : 0) + hidden + wayFromCorner(button, wish) / 100;
+}
+
+/** Tools have their button beside the upper right corner of the card, prompts below the lower one. */
+function wayFromCorner(button: Rectangle, { card, side }: BarPlace): number {
   const [right, bottom] = [card.x + card.width, card.y + card.height];
   return distanceBetween(button, side === 'top' ? { x: right, y: card.y } : { x: right - button.width, y: bottom });
 }
 
-function costAtEdge(at: Standing, wish: BarPlace): number {
-  const place = pointOf(at, wish);
-  const usual = pointOf(usualPlace(wish.side), wish);
-  return isClear({ ...wish.bar, ...place }, wish) ? distanceBetween(place, usual) : Infinity;
-}
-
-function costOfLastButton(at: Standing, wish: BarPlace): number {
-  const place = { ...foldedBar, ...pointOf(at, wish) };
-  const hidden = [wish.card, ...(wish.others ?? [])].reduce((sum, other) => sum + coveredShare(place, other), 0);
-  return 1_000 * hidden + distanceBetween(place, wish.card);
-}
-
 function pointOf({ of, side, distance, share, height }: Standing, { card, bar, stage, tools }: BarPlace): Point {
-  if (of === 'stage') return atLowerEdge(share, { bar, stage, tools });
+  if (of === 'stage') return atLowerEdge(share, { bar, stage });
   const one = (of === 'tools' && tools) || card;
   const title = one === card ? titleHeight : 0;
   const grips = one === card && bar.width > foldedBar.width ? barDistance : 0;
   const x = one.x + alongSide(share, one.width - bar.width);
   const y = one.y + alongSide(share, one.height - (height ?? bar.height));
   const place = {
-    top: { x, y: one.y - title - distance - bar.height },
+    top: { x, y: one.y - title - distance - Math.max(bar.height, height ?? 0) },
     bottom: { x, y: one.y + one.height + distance },
     right: { x: one.x + one.width + grips + distance, y },
     left: { x: one.x - grips - distance - bar.width, y },
@@ -378,24 +402,23 @@ function alongSide(share: number, slack: number): number {
 /** The nearest place that is clear of the bars of the canvas itself. */
 function within(stage: Size, { x, y }: Point, bar: Size): Point {
   return {
-    x: between(x, margins.side, stage.width - margins.side - bar.width),
-    y: between(y, margins.top, stage.height - margins.bottom - bar.height),
+    x: between(x, barMargins.side, stage.width - barMargins.side - bar.width),
+    y: between(y, barMargins.top, stage.height - barMargins.bottom - bar.height),
   };
 }
 
 /** Beside the controls of the view, or above them where the stage is narrow. */
-function atLowerEdge(share: number, { bar, stage, tools }: Pick<BarPlace, 'bar' | 'stage' | 'tools'>): Point {
-  const right = stage.width - margins.side - bar.width;
+function atLowerEdge(share: number, { bar, stage }: Pick<BarPlace, 'bar' | 'stage'>): Point {
+  const right = stage.width - barMargins.side - bar.width;
   const isWide = right >= viewControls.width;
-  const left = isWide ? viewControls.width : margins.side;
+  const left = isWide ? viewControls.width : barMargins.side;
   const x = between(share * (stage.width - bar.width), left, right);
   const level = viewControls.bottom + Math.max(0, viewControls.height - bar.height) / 2;
-  const y = stage.height - bar.height - (isWide ? level : margins.bottom);
-  return { x, y: tools && overlaps({ x, y, ...bar }, tools) ? tools.y - margins.side - bar.height : y };
+  return { x, y: stage.height - bar.height - (isWide ? level : barMargins.bottom) };
 }
 
 /** The widest that a bar may be. */
-export const barRoom = (stage: Size) => Math.max(0, stage.width - 2 * margins.side);
+export const barRoom = (stage: Size) => Math.max(0, stage.width - 2 * barMargins.side);
 
 /** The lower limit holds where the two contradict each other. */
 const between = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most));

@@ -509,7 +509,7 @@ test('the bar of a card stands still or goes along while the view moves', async 
 test('the wheel moves the view also over the bar of a card', async () => {
   const page = await openWhole('vevavi-tens');
   await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first().click();
-  await page.locator('.node-bar button').first().hover();
+  await page.locator('.node-bar button:visible').first().hover();
   const before = await readView(page);
   await page.mouse.wheel(0, 40);
   await expect.poll(() => readView(page), inTime).toEqual({ ...before, y: before.y - 40 });
