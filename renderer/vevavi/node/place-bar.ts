@@ -19,7 +19,7 @@ const edgeOfOwn = 12;
 const mostDistance = 200;
 /** What nobody has called still belongs to its card here, beside its tools if those do. */
 const mostDistances = { card: 60, tools: 110, button: 26 };
-/** As close as this to another card, it seems to belong to that one. */
+/** A bar that is closer than this to another card seems to belong to that one. */
 const leastToOthers = 8;
 /** A bar without room at its card is a button near it. */
 export const foldedBar: Size = { width: 28, height: 28 };
