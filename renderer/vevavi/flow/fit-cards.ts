@@ -92,9 +92,12 @@ export async function bringIntoView(
   await flow.setViewport(after, { duration, interpolate: 'linear' });
 }
 
-/** Moves the view no further than needed to see all of them, and not at all where a part of one is enough and seen. */
+/**
+ * Moves the view no further than needed to see all of them, and not at all where a part of one is enough and seen. Then it also
+ * goes to one of them only, rather than so far away that all can be seen.
+ */
 export async function showCards(
-  { flow, stage: { current: stage } }: VevaviContext,
+  { flow, stage: { current: stage }, view }: VevaviContext,
   nodeIds: string[],
   isOneEnough = false,
 ): Promise<void> {
@@ -103,7 +106,29 @@ export async function showCards(
   const shown = shownFor(flow, nodeIds);
   if (isOneEnough && seenCards(flow, stage, shown).length) return;
   if (cardsInView(flow, stage, shown).length === shown.length) return;
-  await bringIntoView(flow, stage, nodeIds);
+  const fit = zoomToSee(flow, stage, nodeIds) >= flow.getZoom();
+  const one = isOneEnough && !fit ? nearestCard(flow, stage, nodeIds, view.getState().selectedNodeIds) : undefined;
+  await bringIntoView(flow, stage, one ? [one] : nodeIds);
+}
+
+/** The one that is nearest to what the user sees: of the selected ones if there are any, and rather a card than a group. */
+function nearestCard(
+  flow: FlowControl,
+  { clientWidth: width, clientHeight: height }: HTMLElement,
+  nodeIds: string[],
+  selectedIds: string[],
+): string | undefined {
+  const seen = onCanvas({ x: 0, y: 0, width, height }, flow.getViewport());
+  const distance = (id: string) => {
+    const card = flow.getNodesBounds(shownFor(flow, [id]));
+    const x = Math.max(seen.x - card.x - card.width, card.x - seen.x - seen.width, 0);
+    const y = Math.max(seen.y - card.y - card.height, card.y - seen.y - seen.height, 0);
+    return Math.hypot(x, y);
+  };
+  const cards = nodeIds.filter((id) => flow.getNode(id)?.data.kind !== 'group');
+  const selected = cards.filter((id) => selectedIds.includes(id));
+  const choice = [selected, cards, nodeIds].find(({ length }) => length > 0) ?? [];
+  return choice.toSorted((one, other) => distance(one) - distance(other))[0];
 }
 
 const mostFrames = 30;

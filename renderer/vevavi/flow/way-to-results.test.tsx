@@ -65,8 +65,12 @@ test.each([
   await rest(400);
   expect(page.selected()).toEqual(['idea']);
   expect(document.activeElement?.getAttribute('data-id')).toBe('idea');
-  expect(page.view()).not.toBe(before);
+  const shown = page.view();
+  expect(shown).not.toBe(before);
   expect(page.text()).not.toContain(showOnCanvas);
+  await page.key('z', { ctrlKey: true });
+  await rest(400);
+  expect(page.view()).toBe(shown);
 });
 
 test('leads to results of an order at a card that came out of sight', async () => {

@@ -3,7 +3,7 @@ import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { coveredShare, onCanvas, placeOf } from '../rules/rectangles.js';
-import { focusSelection, goAfter, showCards, shownFor } from './fit-cards.js';
+import { agentsWork, focusSelection, goAfter, showCards, shownFor } from './fit-cards.js';
 
 /** The view goes to the cards within this time, if the user has left it to the agent. */
 const followedMs = 600;
@@ -18,8 +18,8 @@ export function useWayToResults(context: VevaviContext): void {
     const show = () => {
       view.update({ unseenResults: undefined });
       view.selectNodes(nodeIds);
-      // The next key is for what is shown.
-      void goAfter(context, () => showCards(context, nodeIds)).then(() => focusSelection(context));
+      // Undo of something else leaves the view there, where the user has asked for it. The next key is for what is shown.
+      void goAfter(context, () => showCards(context, nodeIds), agentsWork).then(() => focusSelection(context));
     };
     const timer = setTimeout(() => {
       if (!areInView(context, nodeIds)) view.update({ unseenResults: { nodeIds, show } });

@@ -98,8 +98,28 @@ test('an undo that takes a new picture from its card says where that is', async 
     await page.key(key, ctrl);
     return page.container.querySelector('.stage__notice')?.textContent;
   };
-  expect(await step('z', 'old')).toBe('Undone. The new version stays in the version history of “Cover”.');
+  expect(await step('z', 'old')).toBe('The new version stays in the version history of “Cover”.');
   expect(await step('y', 'new')).toBeUndefined();
+});
+
+test('undo out of sight goes to the nearest card at the same zoom, and a deletion tells of those that lie beyond', async () => {
+  const page = await open();
+  page.desktop.answerCommand('vevavi.undo', () => {
+    const back = [90_000, 50_000].map((x) => sampleNode({ id: `at ${x}`, position: { x, y: 0 } }));
+    const changes = back.map((node) => ({ type: 'node.upsert' as const, node }));
+    const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+  });
+  await page.key('z', ctrl);
+  await page.settle();
+  // By then the view has arrived.
+  await act(() => new Promise((resolve) => setTimeout(resolve, 400)));
+  const view = page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform;
+  expect(view).toMatch(/^translate\(-48\d{3}.*scale\(1\)$/);
+  expect(page.selected()).toHaveLength(2);
+  await page.key('Delete');
+  const notice = page.container.querySelector('.stage__notice')?.textContent;
+  expect(notice).toContain('Cards deleted out of sight: 1.');
 });
 
 test('an undo right after a canvas was deleted leaves the one that shows now alone, until the user goes on there', async () => {

@@ -1,4 +1,5 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { systemKeys } from '../../app/ui/system-keys.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { seenCards, shownFor } from '../flow/fit-cards.js';
@@ -41,6 +42,18 @@ export async function tellUnseenStep(
   if (!gone.length || before.nodes.length - gone.length !== now.nodes.length) return;
   if (gone.some(({ id }) => seen.has(id))) return;
   tellUnseenWork(context, t('vevavi.removedUnseen', { titles: name(gone) }));
+}
+
+/** Says how many cards have gone that the user did not see: what undo or the agent has selected may lie out of sight. */
+export function tellUnseenDeletion(context: VevaviContext, count: number): void {
+  if (count) tellUnseenWork(context, systemKeys(context.t('vevavi.deletedUnseen', { count })));
+}
+
+export function countUnseen({ flow, stage }: VevaviContext, nodeIds: string[]): number {
+  if (!flow || !stage.current) return 0;
+  const shown = shownFor(flow, nodeIds);
+  const seen = new Set(seenCards(flow, stage.current, shown));
+  return shown.filter((id) => !seen.has(id)).length;
 }
 
 /** The card that has just shown its newest picture or film, and shows an earlier one again. */

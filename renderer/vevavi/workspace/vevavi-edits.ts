@@ -47,7 +47,7 @@ import {
   takeBackOrders,
   tellStopped,
 } from './take-back-orders.js';
-import { tellUnseenStep } from './unseen-step.js';
+import { countUnseen, tellUnseenDeletion, tellUnseenStep } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
@@ -302,10 +302,13 @@ async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<bo
   if (!conversation) return false;
   const named = withoutGroupMembers(nodeIds, conversation.nodes);
   const tellOrders = ordersOfCards(context);
+  const unseen = countUnseen(context, named);
   await geometry.settled();
   const isDone = Boolean(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: named }));
-  if (isDone) tellOrders();
-  return isDone;
+  if (!isDone) return false;
+  tellUnseenDeletion(context, unseen);
+  tellOrders();
+  return true;
 }
 
 /** Answers how to say that nothing more is made for the cards that are gone by then. The runtime stops that by itself. */
