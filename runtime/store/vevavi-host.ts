@@ -24,7 +24,8 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
     nextVevaviNodePosition: (...input) => services.vevaviNodePlacement.next(...input),
     nextVevaviNodePositions: (...input) => services.vevaviNodePlacement.nextForEach(...input),
-    vevaviPlacesAtHand: (id, arrangements, hand) => services.vevaviNodePlacement.atHand(id, arrangements, { hand }),
+    vevaviPlacesAtHand: (id, arrangements, hand, sourceNodeIds) =>
+      services.vevaviNodePlacement.atHand(id, arrangements, { hand, sourceNodeIds }),
     nextVevaviPlacesTogether: (...input) => services.vevaviNodePlacement.nextTogether(...input),
     vevaviPlaceOfCopies: (...input) => services.vevaviNodePlacement.forCopies(...input),
     nextPlaceForTool: (...input) => services.vevaviNodePlacement.nextForTool(...input),

@@ -38,3 +38,10 @@ it('knows that a prompt takes more of the canvas when one sees that from far awa
   expect(find(1)!.x).toBeLessThan(1_250);
   expect(find(0.5)!.x).toBeGreaterThan(1_400);
 });
+
+it('lays a card in a full view rather a little farther away than over the edges of others', () => {
+  const sight = { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 };
+  const others = [rectangle([0, 0, 434, 700]), rectangle([560, 0, 440, 370]), rectangle([600, 370, 400, 330])];
+  const place = new RoomInSight(sight, others).leastCovered({ x: 424, y: 280 }, { width: 140, height: 140 });
+  expect(place!.y).toBeGreaterThanOrEqual(370);
+});

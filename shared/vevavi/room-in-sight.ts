@@ -73,8 +73,11 @@ export class RoomInSight {
     };
   }
 
-  /** The first of the places that is free, or else the free place nearest to any of them. */
-  find(places: readonly Point[], card: NewCard): Point | undefined {
+  /**
+   * The first of the places that is free, or else the free place nearest to any of them. One with more room around it is taken
+   * if that is no more than so many times as far away.
+   */
+  find(places: readonly Point[], card: NewCard, farther = 2): Point | undefined {
     const { width, height } = card;
     const wayTo = (place: Point) => Math.min(...places.map(({ x, y }) => Math.hypot(place.x - x, place.y - y)));
     for (const hasPrompt of card.hasPrompt ? [true, false] : [false]) {
@@ -96,21 +99,20 @@ export class RoomInSight {
       if (!close) continue;
       // Rather close to others than far away.
       const roomier = nearest(usualRoom);
-      return roomier && wayTo(roomier) < 2 * wayTo(close) ? roomier : close;
+      return roomier && wayTo(roomier) < farther * wayTo(close) ? roomier : close;
     }
     return undefined;
   }
 
   /**
-   * Where the card covers little and is not far from the wished place: a hidden photo counts like some 350 pixels of the way.
-   * Nothing for one that is larger than the view.
+   * Where the card covers little and is not far from the wished place: a hidden photo counts like some 350 pixels of the way, and
+   * the edge of one like a third of that. Nothing for a card that is larger than the view.
    */
   leastCovered(wished: Point, card: Size): Point | undefined {
-    return this.#best(
-      wished,
-      card,
-      (place) => Math.hypot(place.x - wished.x, place.y - wished.y) + (this.#takenIn(place) * this.#cell ** 2) / 50,
-    );
+    return this.#best(wished, card, (place) => {
+      const covered = this.#takenIn(place) * this.#cell ** 2;
+      return Math.hypot(place.x - wished.x, place.y - wished.y) + covered / 50 + (covered > 0 ? 120 : 0);
+    });
   }
 
   /**

@@ -320,10 +320,11 @@ it.each([
 
   Object.assign(context, work(caption));
   await call(name, args(caption, poem));
-  expect(places()).toEqual({ ...before, [caption]: { ...before[caption], height: 264 } });
+  const roomInFrame = 92;
+  expect(places()).toEqual({ ...before, [caption]: { ...before[caption], height: roomInFrame } });
 
   Object.assign(context, { nodeWork: undefined });
-  await call(name, args(caption, `${poem}\n${poem}`));
+  await call(name, args(second, poem));
   expect(places()[groupId]!.height).toBeGreaterThan(frame.height);
   expect(places()[below]).not.toEqual(before[below]);
 });

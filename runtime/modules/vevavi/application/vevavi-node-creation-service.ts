@@ -16,7 +16,7 @@ import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { isTextCard } from '../layout/canvas-in-sight.js';
 import { assetArrangements } from '../layout/places-at-hand.js';
-import { middleOf, movedAround } from '../layout/rectangles.js';
+import { middleOf, movedAround, overlapOf } from '../layout/rectangles.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -205,7 +205,10 @@ export class VevaviNodeCreationService {
     const cardThere = { ...card, ...position };
     // A line that is let go of ends in the middle of the new card.
     const hand = isAlone ? position : middleOf(cardThere);
-    return { place: this.#deps.host.vevaviPlacesAtHand(vevaviId, [[cardThere]], hand)[0]!, hand };
+    const place = this.#deps.host.vevaviPlacesAtHand(vevaviId, [[cardThere]], hand, sourceNodeIds)[0]!;
+    const placed = { ...card, ...place };
+    const isAtHand = isAlone || overlapOf(placed, { ...hand, width: 1, height: 1 }) > 0;
+    return { place, hand: isAtHand ? hand : middleOf(placed) };
   }
 
   /** The id of the first new node. */

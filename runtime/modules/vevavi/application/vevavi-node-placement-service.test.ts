@@ -605,3 +605,28 @@ it('puts results a little out of sight, rather than far away from the first', ()
   const [, ...others] = placement.nextForResults(sessionId, [size, size, size], origin);
   expect(others.every(({ y }) => y > 640 && y < 680)).toBe(true);
 });
+
+it('leads a line that is let go of between cards into free room, and leaves what is dropped there at the hand', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const places = [0, 200, 400].flatMap((x) => [0, 160].map((y) => rectangle(x, y, 160, 120)));
+  addNodes(...places.map(({ x, y, ...data }, at) => ({ id: `${at}`, x, y, data })));
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: rectangle(-20, -20, 800, 700), zoom: 1 });
+  const put = (sourceNodeIds: string[]) => {
+    const [place] = placement.atHand(sessionId, [[rectangle(105, 65, 150, 150)]], { sourceNodeIds });
+    const card = { ...place!, width: 150, height: 150 };
+    return { card, covered: places.filter((other) => overlapOf(card, other) > 0).length };
+  };
+  expect(put(['0']).covered).toBe(0);
+  expect(overlapOf(put([]).card, rectangle(180, 140, 1, 1))).toBe(1);
+});
+
+it('lays what a tool makes rather after its picture than before that, and a text of the agent not close below a photo', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const photos = [0, 240, 480].map((x) => ({ id: `${x}`, x, y: 0, data: { width: 180, height: 100 } }));
+  addNodes(...photos, ...photos.map((photo) => ({ ...photo, id: `below ${photo.id}`, y: 220 })));
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: rectangle(-260, -40, 960, 740), zoom: 1 });
+  expect(placement.nextForTool(sessionId, '0', { width: 180, height: 100 })).toSatisfy(({ y }: Point) => y > 0);
+  expect(placement.next(sessionId, [], { width: 220, height: 44 }).y).toBeGreaterThanOrEqual(368);
+});

@@ -237,12 +237,17 @@ export class VevaviNodePlacementService {
 
   /**
    * Places for cards that the user puts on the canvas, given as they can lie around the hand. An open group under the hand
-   * takes them in, but no other group.
+   * takes them in, but no other group. A card at the end of a line from others only says to what it belongs: it rather goes to
+   * free room than on top.
    */
   atHand(
     sessionOrVevaviId: string,
     wished: readonly Arrangement[],
-    { hand = middleOf(boundsOf(wished[0]!)), isGroup = false }: { hand?: Point; isGroup?: boolean } = {},
+    {
+      hand = middleOf(boundsOf(wished[0]!)),
+      isGroup = false,
+      sourceNodeIds = [],
+    }: { hand?: Point; isGroup?: boolean; sourceNodeIds?: readonly string[] } = {},
   ): Point[] {
     const canvas = this.#open(sessionOrVevaviId, 'hand');
     const groups = isGroup ? [] : openGroups(canvas.groups);
@@ -261,8 +266,13 @@ export class VevaviNodePlacementService {
     const bars = this.#sightOf(sessionOrVevaviId)?.stage?.bars ?? [];
     const besideBars = { ...around, taken: [...around.taken, ...bars] };
     const free = freeAtHand(arrangements, besideBars) ?? freeAtHand(arrangements, around);
-    const isOnPurpose = arrangements.length === 1 && !areMany(arrangements);
+    const endsLine = sourceNodeIds.length > 0;
+    const isOnPurpose = !endsLine && arrangements.length === 1 && !areMany(arrangements);
     const close = free || isOnPurpose ? undefined : canvas.roomAtHand(arrangements, around);
+    if (endsLine && !free && !close) {
+      const card = { ...boundsOf(wished[0]!), isByUser: true };
+      return [this.next(sessionOrVevaviId, sourceNodeIds, card)];
+    }
     return (free ?? close ?? onTopAtHand(arrangements, around)).map(inWhole);
   }
 

@@ -232,7 +232,9 @@ export class CanvasInSight {
   roomInSight({ places, card, near }: Wish, placed: readonly Rectangle[] = []): Point | undefined {
     const isElsewhere = near.length > 0 && !near.some((other) => this.sees(other));
     if (!this.#sight || isElsewhere) return undefined;
-    return new RoomInSight(this.#sight, [...this.taken(), ...placed]).find(places, card);
+    // Close to others, what belongs to none would seem to be a caption.
+    const farther = near.length === 0 ? 3 : undefined;
+    return new RoomInSight(this.#sight, [...this.taken(), ...placed]).find(places, card, farther);
   }
 
   /** Free room close to the middle of the view, beside all groups. */

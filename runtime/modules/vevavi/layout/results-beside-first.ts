@@ -10,7 +10,7 @@ import { groupEdges, openGroups } from './vevavi-group-frames.js';
 /** What it counts, in pixels of way, when results lie beyond other cards, in shorter rows, out of sight, or before the first. */
 const worth = { neighbour: 300, row: 32, sight: 250, order: 500 };
 /** What a tool makes is no sequel: who has just used it wants to see that. */
-const worthForTool = { ...worth, sight: 1_200, order: 0 };
+const worthForTool = { ...worth, sight: 1_200, order: 100 };
 
 /** Rows of this length can still be compared at a glance, where that is the only way to have one. */
 const longestRow = 6;

@@ -47,9 +47,14 @@ export interface VevaviHost {
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
   /**
    * Finds places for cards that the user puts there, given as they can lie around the hand, the usual way first. That is in
-   * the middle of them unless it is given.
+   * the middle of them unless it is given. With sources, it is one at the end of a line from these.
    */
-  vevaviPlacesAtHand(vevaviId: string, arrangements: readonly Arrangement[], hand?: Point): Point[];
+  vevaviPlacesAtHand(
+    vevaviId: string,
+    arrangements: readonly Arrangement[],
+    hand?: Point,
+    sourceNodeIds?: readonly string[],
+  ): Point[];
   /** Finds places for cards that the user brings without pointing anywhere. */
   nextVevaviPlacesTogether(
     vevaviId: string,
