@@ -570,6 +570,25 @@ it('never moves what is not named', async () => {
   expect(alignedCount).toBeGreaterThan(0);
 });
 
+it('keeps the columns that groups share, and cards beside a group level with those in it', () => {
+  const { addCard, addNodes, align, placeOf } = open();
+  const starts = [0, 207, 414, 576, 783];
+  const rows = ['a', 'b', 'c'].map((id, row) => {
+    const [x, y] = [row === 1 ? -12 : -38, 260 * row + (row === 2 ? 30 : 0)];
+    addNodes({ id, kind: 'group', x, y: y - 54, data: { width: 980 - x, height: 230 } });
+    return starts.map((start, at) => {
+      const card = `${id}${at}`;
+      addCard(card, start, y, { width: 165 - 24 * ((at + row) % 3), height: 110, groupId: id });
+      return card;
+    });
+  });
+  addCard('film', 1_060, 260, { width: 180, height: 100 });
+  addCard('title', 1_060, -100, { width: 180, height: 100 });
+  align();
+  for (const row of rows) expect(row.map((card) => placeOf(card)[0])).toEqual(starts);
+  expect(placeOf('film')[1]).toBe(placeOf('b0')[1]);
+});
+
 it('takes groups apart that reach over one another a little, no farther than they must', () => {
   const { addCard, groups, vevaviId, align, frameOf } = open();
   const days = [0, 600, 1_200, 1_570].map((x, day) => {

@@ -1,15 +1,15 @@
-import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { ActiveVevavi, VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import { besideOthers, type StayingCard } from '../layout/beside-others.js';
 import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
+import { frameOf, groupsInside, nodesAt, roomAmong } from '../layout/groups-inside.js';
 import { neededMoves } from '../layout/needed-moves.js';
-import { type PictureBlocks, picturesAsBlocks } from '../layout/pictures-as-blocks.js';
-import { boundsOf, overlapOf } from '../layout/rectangles.js';
+import { picturesAsBlocks } from '../layout/pictures-as-blocks.js';
+import { overlapOf } from '../layout/rectangles.js';
 import { tidyInPlace } from '../layout/tidy-in-place.js';
-import { cornerInGroup, groupBounds, grownFrame } from '../layout/vevavi-group-frames.js';
 import type { VevaviLayoutOptions, VevaviLayoutResult } from '../layout/vevavi-layout.js';
 import { vevaviCard } from '../layout/vevavi-layout-coordinates.js';
 import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
@@ -104,7 +104,10 @@ export class VevaviQuickAlignService {
     const room = entered.length === 1 ? roomAmong(entered[0]!, laidOut) : undefined;
     const isAll = others.length === 0 && entered.length === 0;
     const inLine = (laid: readonly VevaviNode[]) =>
-      tidyInPlace({ nodes: laid, edges: blocks.edges, options, measuredSizes }, { isAll, groupIds, room });
+      tidyInPlace(
+        { nodes: laid, edges: blocks.edges, options, measuredSizes },
+        { isAll, groupIds, room, contents: inside.contents },
+      );
     const layout = inLine(laidOut);
 
     const frames = new Map(entered.map((group) => [group.id, frameOf(group)]));
@@ -132,68 +135,6 @@ export class VevaviQuickAlignService {
       count: layout.selectedNodeIds.flatMap(withParts).length,
     };
   }
-}
-
-function nodesAt(places: readonly VevaviNodeMove[], nodes: readonly VevaviNode[]): VevaviNode[] {
-  const positions = new Map(places.map(({ nodeId, x, y }) => [nodeId, { x, y }]));
-  return nodes.map((node) => ({ ...node, position: positions.get(node.id) ?? node.position }));
-}
-
-const frameOf = (group: VevaviNode) => groupBounds({ ...group, ...group.position });
-
-/** Where the members begin that lie in the frame. */
-function roomAmong(group: VevaviNode, members: readonly VevaviNode[]): Point {
-  const corner = cornerInGroup({ ...group, ...group.position });
-  const firstOf = (start: number, starts: readonly number[]) => {
-    const within = starts.filter((value) => value >= start);
-    return within.length > 0 ? Math.min(...within) : start;
-  };
-  return {
-    x: firstOf(
-      corner.x,
-      members.map(({ position }) => position.x),
-    ),
-    y: firstOf(
-      corner.y,
-      members.map(({ position }) => position.y),
-    ),
-  };
-}
-
-/** All open groups, tidied inside, with frames that have grown where this needs more room. */
-function groupsInside(
-  pictures: PictureBlocks,
-  cards: readonly VevaviNode[],
-  sizes: Record<'blocks' | 'cards', VevaviNodeSizes>,
-) {
-  const placesIn = new Map<string, VevaviNodeMove[]>();
-  const nodes = pictures.nodes.map((group): VevaviNode => {
-    if (group.kind !== 'group' || group.data.collapsed) return group;
-    const members = pictures.nodes.filter(({ groupId }) => groupId === group.id);
-    if (members.length === 0) return group;
-    const room = roomAmong(group, members);
-    const tidy = tidyInPlace({ nodes: members, edges: [], measuredSizes: sizes.blocks }, { room });
-    const places = pictures.withParts(tidy.positions);
-    const placed = nodesAt(
-      places,
-      cards.filter(({ groupId }) => groupId === group.id),
-    );
-    const frame = frameOf(group);
-    const { width, height } = grownFrame(frame, boundsOf(placed.map((node) => vevaviCard(node, sizes.cards))));
-    placesIn.set(
-      group.id,
-      places.map(({ nodeId, x, y }) => ({ nodeId, x: x - frame.x, y: y - frame.y })),
-    );
-    return { ...group, data: { ...group.data, width, height } };
-  });
-  return {
-    nodes,
-    /** Where the members go when their groups stand here. */
-    positionsIn: (groups: readonly VevaviNodeMove[]): VevaviNodeMove[] =>
-      groups.flatMap((group) =>
-        (placesIn.get(group.nodeId) ?? []).map(({ nodeId, x, y }) => ({ nodeId, x: x + group.x, y: y + group.y })),
-      ),
-  };
 }
 
 /**

@@ -1,11 +1,23 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
-import { amongMembers, amongSelected, inEvenLines, inRows, inSingleLine, mayBeInRows } from './even-lines.js';
-import { withNewcomersApart } from './newcomers-apart.js';
+import { inGrid } from './cards-in-grid.js';
+import {
+  amongMembers,
+  amongSelected,
+  inEvenLines,
+  inRows,
+  inSingleLine,
+  type LinedCard,
+  mayBeInRows,
+} from './even-lines.js';
+import { type GroupContents, keptLevel } from './kept-level.js';
+import { newcomersAmong, withNewcomersApart } from './newcomers-apart.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
+import { faultsOf, lossOf } from './tidiest-order.js';
 import {
   computeCompactVevaviLayout,
   type VevaviLayoutInput,
@@ -14,6 +26,7 @@ import {
 } from './vevavi-layout.js';
 import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
+import type { VevaviNodeSizes } from './vevavi-node-size.js';
 
 /** Mostly it takes two. */
 const mostTurns = 30;
@@ -22,44 +35,59 @@ const mostTurns = 30;
  * Straightens the rows and columns that cards roughly form already, and evens the gaps between them. Their upper left corner
  * stays where it is. What is tidy does not move. Where the cards are all there is and show no order, relations give it.
  * Selected cards that stand one after the other, if only roughly, get into one line. None begins before `room`, the corner of that of a group.
+ * `contents` has what people see in groups that are laid out as blocks.
  */
 export function tidyInPlace(
   input: VevaviLayoutInput,
-  { isAll = false, room, groupIds }: { isAll?: boolean; room?: Point; groupIds?: ReadonlySet<string> } = {},
+  {
+    isAll = false,
+    room,
+    groupIds,
+    contents,
+  }: { isAll?: boolean; room?: Point; groupIds?: ReadonlySet<string>; contents?: GroupContents } = {},
 ): VevaviLayoutResult {
   const { nodes, edges, measuredSizes } = input;
-  const cards = nodes.map((node) => ({
-    ...vevaviCard(node, measuredSizes),
-    hasNameAbove: (node.kind !== 'instruction' || hasTitleAbove(node.data)) && !groupIds?.has(node.id),
-    isGroup: groupIds?.has(node.id),
-  }));
+  const cards = nodes.map((node) => linedCard(node, measuredSizes, groupIds));
   if (isAll && edges.length > 0 && areScattered(cards)) return inOrderOfRelations(input);
 
-  const isSelected = input.options?.scope === 'nodes';
   const areCards = !cards.some(({ isGroup }) => isGroup);
-  const inLine = (placed: readonly VevaviCard[]) => {
-    if (!isSelected) return inEvenLines(placed, room ? amongMembers : undefined);
-    const line = inSingleLine(placed, areCards ? amongSelected : undefined);
-    if (line) return line;
-    return areCards && mayBeInRows(placed) ? tidied(placed, inRows) : inEvenLines(placed);
+  const placedAs = (laid: readonly LinedCard[], areSelected: boolean) => {
+    const inLine = (some: readonly VevaviCard[]) => {
+      if (!areSelected) return inEvenLines(some, room ? amongMembers : undefined);
+      const line = inSingleLine(some, areCards ? amongSelected : undefined);
+      if (line) return line;
+      return areCards && mayBeInRows(some) ? tidied(some, inRows) : inEvenLines(some);
+    };
+    const inPlace = (some: readonly VevaviCard[]) => tidied(pilesApart(some, input), inLine);
+    const even = withNewcomersApart(laid, inPlace, {
+      inOwnRows: areSelected && areCards ? (some) => tidied(some) : undefined,
+      room,
+    });
+    return room
+      ? tidied(
+          even.map((card) => ({ ...card, ...notBefore(room, card) })),
+          inLine,
+        )
+      : even;
   };
-  const inPlace = (laid: readonly VevaviCard[]) => tidied(pilesApart(laid, input), inLine);
-  const even = withNewcomersApart(cards, inPlace, {
-    inOwnRows: isSelected && areCards ? (laid) => tidied(laid) : undefined,
-    room,
+  // On the whole canvas, it makes no difference whether all is selected or nothing.
+  const areSelected = input.options?.scope === 'nodes' && !isAll;
+  const placed = tidied(cards, (laid) => {
+    const even = tidiest(laid, placedAs(laid, areSelected), isAll && areCards ? () => placedAs(laid, true) : undefined);
+    return contents ? keptLevel(laid, even, contents) : even;
   });
-  const placed = room
-    ? tidied(
-        even.map((card) => ({ ...card, ...notBefore(room, card) })),
-        inLine,
-      )
-    : even;
   const isWithin = placed.every(isWithinVevavi);
   // Too close to the last corner of the canvas for all of them.
   if (!isWithin && isAll) return inOrderOfRelations(input);
   const nodeIds = nodes.map(({ id }) => id);
   const componentCount = graphComponents(nodeIds, edges).length;
   return vevaviLayoutResult(isWithin ? placed : cards, nodeIds, componentCount);
+}
+
+export function linedCard(node: VevaviNode, sizes?: VevaviNodeSizes, groupIds?: ReadonlySet<string>): LinedCard {
+  const isGroup = groupIds?.has(node.id) ?? false;
+  const hasNameAbove = !isGroup && (node.kind !== 'instruction' || hasTitleAbove(node.data));
+  return { ...vevaviCard(node, sizes), hasNameAbove, isGroup };
 }
 
 const notBefore = (room: Point, { x, y }: Point) => ({ x: Math.max(room.x, x), y: Math.max(room.y, y) });
@@ -153,4 +181,26 @@ function isMostlyOn(one: Rectangle, other: Rectangle): boolean {
     one.width + other.width - width > 0.75 * Math.min(one.width, other.width) &&
     one.height + other.height - height > 0.75 * Math.min(one.height, other.height)
   );
+}
+
+/**
+ * Cards as they were put in line, or otherwise where that is much tidier: in a grid, or as `others` has them. They stay as they
+ * were where more order would be lost than won. Those that lie on one another have to go apart in any case.
+ */
+function tidiest(
+  cards: readonly LinedCard[],
+  placed: readonly VevaviCard[],
+  others?: () => readonly VevaviCard[],
+): readonly VevaviCard[] {
+  if (newcomersAmong(cards).piled.some((card) => card.others.length > 0)) return placed;
+  const faults = faultsOf(cards, placed);
+  if (faults > 0) {
+    for (const other of [
+      inGrid(cards, { areInPlace: placesOf(cards) === placesOf(placed) }),
+      faults >= 3 ? others?.() : undefined,
+    ]) {
+      if (other && 2 * faultsOf(cards, other) <= faults) return other;
+    }
+  }
+  return faults >= faultsOf(cards, cards) && lossOf(cards, placed) > 0 ? cards : placed;
 }
