@@ -8,7 +8,7 @@ import { placementGap } from './vevavi-fragment-placement.js';
 
 /** How far a card may go for its column, in its widths. */
 const farthest = 1.75;
-/** The same where rows are in order without columns, which may be wanted so. */
+/** How far it may go where rows are in order without columns, which may be wanted so. */
 const farthestInPlace = 0.5;
 /** How many times as long as others the cards of a grid may be. */
 const mostUnlike = 1.75;

@@ -297,21 +297,16 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     },
   ],
   [
-    'makes one column of photos that stand in two, and room for the widest',
-    [0, 1, 2, 3].flatMap((at): Card[] => [
-      [`a${at}`, 0, 200 * at, 165, 110],
-      [`b${at}`, 207, 200 * at, 165, 110],
-      [`c${at}`, at < 2 ? 369 : 414, 200 * at, at === 1 ? 165 : 120, 110],
-      [`d${at}`, 591, 200 * at, 165, 110],
-    ]),
-    {
-      c0: [414, 0],
-      c1: [414, 200],
-      d0: [621, 0],
-      d1: [621, 200],
-      d2: [621, 400],
-      d3: [621, 600],
-    },
+    'makes columns of two rows of files as they arrive, of which the second is in the middle',
+    [
+      ['a', 0, 0, 135, 135],
+      ['b', 179, 0, 165, 110],
+      ['c', 388, 0, 117, 155],
+      ['d', 26, 199, 110, 165],
+      ['e', 180, 199, 120, 150],
+      ['f', 344, 199, 135, 135],
+    ],
+    { d: [0, 199], e: [179, 199], f: [388, 199] },
   ],
   [
     'moves a whole row down for the tall picture above some of it',
