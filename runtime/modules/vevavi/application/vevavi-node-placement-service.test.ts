@@ -621,12 +621,29 @@ it('leads a line that is let go of between cards into free room, and leaves what
   expect(overlapOf(put([]).card, rectangle(180, 140, 1, 1))).toBe(1);
 });
 
-it('lays what a tool makes rather after its picture than before that, and a text of the agent not close below a photo', () => {
+it('lays what a tool makes from a photo in a group rather close behind that group than before all of its photos', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
-  const photos = [0, 240, 480].map((x) => ({ id: `${x}`, x, y: 0, data: { width: 180, height: 100 } }));
-  addNodes(...photos, ...photos.map((photo) => ({ ...photo, id: `below ${photo.id}`, y: 220 })));
+  const member = (x: number, y = 0) => ({ id: `${x} ${y}`, x, y, groupId: 'group', data: { width: 180, height: 100 } });
+  addNodes(
+    { id: 'group', kind: 'group', x: -36, y: -53, data: { width: 780, height: 320 } },
+    ...[0, 244, 488].flatMap((x) => [member(x), member(x, 165)]),
+    ...[801, 1_043].map((x) => ({ ...member(x), groupId: undefined })),
+    { id: 'above', x: -36, y: -517, data: { width: 1_010, height: 390 } },
+  );
   const placement = new VevaviNodePlacementService(canvas);
-  placement.see(sessionId, { visibleBounds: rectangle(-260, -40, 960, 740), zoom: 1 });
-  expect(placement.nextForTool(sessionId, '0', { width: 180, height: 100 })).toSatisfy(({ y }: Point) => y > 0);
-  expect(placement.next(sessionId, [], { width: 220, height: 44 }).y).toBeGreaterThanOrEqual(368);
+  placement.see(sessionId, { visibleBounds: rectangle(-490, -600, 1_735, 980), zoom: 0.5 });
+  expect(placement.nextForTool(sessionId, '244 0', { width: 180, height: 100 }).x).toBeGreaterThan(744);
+});
+
+it('lays a text that belongs to no photo below all of them rather than close below one', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const sizes = [
+    [0, 100],
+    [220, 260],
+  ] as const;
+  const photos = sizes.flatMap(([y, height]) => [0, 240, 480].map((x) => ({ x, y, data: { width: 180, height } })));
+  addNodes(...photos.map((photo, at) => ({ ...photo, id: `${at}` })));
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: rectangle(-20, -20, 720, 720), zoom: 1 });
+  expect(placement.next(sessionId, [], { width: 220, height: 44 }).y).toBeGreaterThan(480);
 });

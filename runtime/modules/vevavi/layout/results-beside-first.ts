@@ -10,7 +10,7 @@ import { groupEdges, openGroups } from './vevavi-group-frames.js';
 /** What it counts, in pixels of way, when results lie beyond other cards, in shorter rows, out of sight, or before the first. */
 const worth = { neighbour: 300, row: 32, sight: 250, order: 500 };
 /** What a tool makes is no sequel: who has just used it wants to see that. */
-const worthForTool = { ...worth, sight: 1_200, order: 100 };
+const worthForTool = { ...worth, sight: 1_200, order: 0 };
 
 /** Rows of this length can still be compared at a glance, where that is the only way to have one. */
 const longestRow = 6;
@@ -110,14 +110,15 @@ function inFreeRoom(canvas: CanvasInSight, first: CanvasCard, sizes: readonly Si
       { ...right, y: first.y + first.height - card.height },
       { ...below!, x: first.x + first.width - card.width },
     ];
-    const places = isSequel ? behind : sides;
-    const wish = { places, card, near: [first] };
+    const wishFor = (places: Wish['places']) => ({ places, card, near: [first] });
     const seen = canvas.sees(first)
       ? [canvas, canvas.withMoreInSight(2 / 3, first), canvas.withMoreInSight(1, card)]
       : [];
-    return [...seen.map((there) => there.roomBeside(wish)), canvas.nearestRoom(wish)].flatMap((place) =>
-      place ? [{ cards: movedTo(place, cards), cost: at * worth.row }] : [],
-    );
+    const roomFor = (wish: Wish) =>
+      [...seen.map((there) => there.roomBeside(wish)), canvas.nearestRoom(wish)].filter((place) => place !== undefined);
+    const after = roomFor(wishFor(behind));
+    const found = isSequel ? after : [...roomFor(wishFor(sides)), ...after.filter(({ x }) => x >= first.x)];
+    return found.map((place) => ({ cards: movedTo(place, cards), cost: at * worth.row }));
   });
 }
 
