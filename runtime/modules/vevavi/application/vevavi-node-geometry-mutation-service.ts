@@ -12,7 +12,13 @@ import type { VevaviHost } from '../ports/vevavi-host.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { groupByPlace } from './group-by-place.js';
 import { layOnTop } from './lay-on-top.js';
-import { type GroupRefit, type GroupRefitDeps, groupIdsOf, refitVevaviGroups } from './refit-vevavi-groups.js';
+import {
+  countGroupMembers,
+  type GroupRefit,
+  type GroupRefitDeps,
+  groupIdsOf,
+  refitVevaviGroups,
+} from './refit-vevavi-groups.js';
 import { placeOf, storedSize, vevaviGeometryChanges } from './vevavi-geometry-changes.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
@@ -36,6 +42,8 @@ export interface VevaviMoveInput {
   isByAgent?: boolean;
   /** Cards that are put in order stay in their groups, whose frames grow around them. */
   isInOrder?: boolean;
+  /** Cards that come into groups with it, by their ids. */
+  joining?: ReadonlyMap<string, string>;
 }
 
 export interface VevaviResizeInput extends Size {
@@ -67,6 +75,7 @@ export class VevaviNodeGeometryMutationService {
     expectedRevision,
     isByAgent,
     isInOrder,
+    joining = new Map(),
   }: VevaviMoveInput): {
     movedNodeIds: string[];
     revision: number;
@@ -97,6 +106,7 @@ export class VevaviNodeGeometryMutationService {
         documents.updateNodePositions(vevaviId, changes);
         const movedIds = changes.map(idOfNode);
         const nodeIds = positions.map(idOfNode);
+        const joinedIds = this.#join(vevaviId, joining);
         const { changedNodeIds, pushedAway } = isByAgent
           ? refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(before.nodes), { nodeIds, arePlaced: true, isByAgent })
           : isInOrder
@@ -107,7 +117,7 @@ export class VevaviNodeGeometryMutationService {
         const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: movedIds, before: before.nodes });
         const told = vevaviGeometryChanges(documents, vevaviId, [...movedIds, ...changedNodeIds, ...raisedIds]);
         placedElsewhere = elsewhere(told, { positions, pushedAway });
-        return [...told, ...changedVevaviNodeUpserts(documents, vevaviId, regroupedIds)];
+        return [...told, ...changedVevaviNodeUpserts(documents, vevaviId, [...joinedIds, ...regroupedIds])];
       },
     });
     return {
@@ -203,6 +213,15 @@ export class VevaviNodeGeometryMutationService {
   }
 
   /** Cards that the user has moved leave groups and join others, but for those that were moved along. */
+  #join(vevaviId: string, joining: ReadonlyMap<string, string>): string[] {
+    const { documents } = this.#deps;
+    documents.updateNodeGroups(
+      vevaviId,
+      [...joining].map(([nodeId, groupId]) => ({ nodeId, groupId })),
+    );
+    return [...joining.keys(), ...countGroupMembers(documents, vevaviId, [...new Set(joining.values())])];
+  }
+
   #regroup(vevaviId: string, moved: readonly VevaviDocumentNode[], movedIds: readonly string[]): string[] {
     if (moved.length === 0) return [];
     const cards = this.#deps.documents.findDocumentNodes(

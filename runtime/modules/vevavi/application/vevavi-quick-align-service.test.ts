@@ -570,6 +570,44 @@ it('never moves what is not named', async () => {
   expect(alignedCount).toBeGreaterThan(0);
 });
 
+it.each([
+  ['nothing', undefined],
+  ['the group', { scope: 'nodes', nodeIds: ['group'] }],
+] as const)('takes captions into a group that stand under its photos across its edge, with %s marked', (_, options) => {
+  const { addCard, addNodes, align, placeOf, frameOf, node, revisions, vevaviId } = open();
+  const frame = { width: 745, height: 456 };
+  addNodes({ id: 'group', kind: 'group', x: 0, y: 0, data: frame });
+  for (const [id, x, y, width, height] of [
+    ['a', 38, 54, 120, 150],
+    ['b', 222, 54, 110, 165],
+    ['c', 396, 54, 135, 135],
+    ['d', 595, 54, 117, 155],
+    ['e', 222, 253, 110, 165],
+    ['f', 396, 253, 120, 150],
+  ] as const)
+    addCard(id, x, y, { width, height, groupId: 'group' });
+  const addPrice = (id: string, x: number, y: number, groupId = '') =>
+    addNodes({ id, kind: 'instruction', x, y, groupId, data: { width: 150, height: 44 } });
+  addPrice('price of a', 21, 246, 'group');
+  addPrice('price of c', 399, 203, 'group');
+  addPrice('price of e', 202, 441);
+  addPrice('price of f', 382, 436);
+  align(options);
+  expect(['a', 'b', 'c', 'd'].map(placeOf)).toEqual([38, 222, 396, 595].map((x) => [x, 54]));
+  const [[left = 0, top = 0], [, topOfNext]] = [placeOf('e'), placeOf('f')];
+  expect([left, topOfNext]).toEqual([222, top]);
+  expect([placeOf('price of e'), placeOf('price of f')]).toEqual([222, 396].map((x) => [x, top + 188]));
+  expect(node('price of e').groupId).toBe('group');
+  expect(frameOf('group')[3]).toBeGreaterThan(top + 188 + 44);
+  expect(align(options).movedNodeIds).toEqual([]);
+  revisions.restoreLatest(vevaviId, 'undo');
+  expect([node('price of e').groupId ?? '', placeOf('price of e'), frameOf('group')]).toEqual([
+    '',
+    [202, 441],
+    [0, 0, frame.width, frame.height],
+  ]);
+});
+
 it('keeps the columns that groups share, and cards beside a group level with those in it', () => {
   const { addCard, addNodes, align, placeOf } = open();
   const starts = [0, 207, 414, 576, 783];
@@ -578,7 +616,7 @@ it('keeps the columns that groups share, and cards beside a group level with tho
     addNodes({ id, kind: 'group', x, y: y - 54, data: { width: 980 - x, height: 230 } });
     return starts.map((start, at) => {
       const card = `${id}${at}`;
-      addCard(card, start, y, { width: 165 - 24 * ((at + row) % 3), height: 110, groupId: id });
+      addCard(card, start, y, { width: 155 - 24 * ((at + row) % 3), height: 110, groupId: id });
       return card;
     });
   });

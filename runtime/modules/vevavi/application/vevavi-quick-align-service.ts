@@ -4,6 +4,7 @@ import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../s
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import { besideOthers, type StayingCard } from '../layout/beside-others.js';
+import { captionsAtFrames } from '../layout/captions-at-frames.js';
 import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
 import { frameOf, groupsInside, nodesAt, roomAmong } from '../layout/groups-inside.js';
 import { neededMoves } from '../layout/needed-moves.js';
@@ -45,7 +46,12 @@ export class VevaviQuickAlignService {
   quickAlign(sessionOrVevaviId: string, options: VevaviLayoutOptions = {}): VevaviQuickAlignment {
     const { identity, states, geometryMutations, copy = defaultPersistedWorkspaceCopy } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    const state = states.getVevavi(vevaviId, { includeStructureNodes: true });
+    const stored = states.getVevavi(vevaviId, { includeStructureNodes: true });
+    const joining = this.#captionsJoining(vevaviId, stored, options);
+    const state = {
+      ...stored,
+      nodes: stored.nodes.map((node) => ({ ...node, groupId: joining.get(node.id) ?? node.groupId })),
+    };
     const { positions, count, ...layout } = this.#inOrder(vevaviId, state, options);
     const alignment = { ...layout, movedNodeIds: [], direction: options.direction ?? 'horizontal' };
 
@@ -61,9 +67,17 @@ export class VevaviQuickAlignService {
       positions,
       reason: named ? copy('vevavi.reason.alignNodes', { count }) : copy('vevavi.reason.quickAlign'),
       isInOrder: true,
+      joining,
     });
     this.#tidied.set(vevaviId, { revision, named });
     return { ...alignment, movedNodeIds: [...movedNodeIds, ...growing] };
+  }
+
+  /** The groups into which captions come that stand at their lower edges. */
+  #captionsJoining(vevaviId: string, { nodes }: ActiveVevavi, { scope, nodeIds = [] }: VevaviLayoutOptions) {
+    const content = nodes.filter(({ kind }) => kind !== 'operation');
+    const captions = captionsAtFrames(content, this.#deps.measurements.sizesFor(vevaviId, content));
+    return new Map([...captions].filter(([, groupId]) => scope !== 'nodes' || nodeIds.includes(groupId)));
   }
 
   /** The open groups over whose edges one of the aligned cards reaches, so that their frames have to grow. */
@@ -106,7 +120,7 @@ export class VevaviQuickAlignService {
     const inLine = (laid: readonly VevaviNode[]) =>
       tidyInPlace(
         { nodes: laid, edges: blocks.edges, options, measuredSizes },
-        { isAll, groupIds, room, contents: inside.contents },
+        { isAll, groupIds, room, contents: inside.contents, widths: inside.widths },
       );
     const layout = inLine(laidOut);
 

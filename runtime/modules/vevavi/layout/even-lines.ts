@@ -28,6 +28,8 @@ const gapForWant = (axes: LayoutAxes) => (axes === vertical ? roomForNames : pla
 export interface LinedCard extends VevaviCard {
   hasNameAbove?: boolean;
   isGroup?: boolean;
+  /** The width of the picture, where its captions are wider. */
+  seenWidth?: number;
 }
 type CardPair = Pair<LinedCard>;
 

@@ -3,7 +3,7 @@ import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/ve
 import type { GroupContents } from './kept-level.js';
 import type { PictureBlocks } from './pictures-as-blocks.js';
 import { boundsOf, grownBy, overlapOf } from './rectangles.js';
-import { inLineWith } from './tidiest-order.js';
+import { withoutLoss } from './tidiest-order.js';
 import { linedCard, tidyInPlace } from './tidy-in-place.js';
 import { cornerInGroup, groupBounds, grownFrame } from './vevavi-group-frames.js';
 import { vevaviCard } from './vevavi-layout-coordinates.js';
@@ -47,16 +47,19 @@ export function groupsInside(
   cards: readonly VevaviNode[],
   sizes: Record<'blocks' | 'cards', VevaviNodeSizes>,
 ) {
+  const widths = new Map(cards.map((node) => [node.id, vevaviCard(node, sizes.cards).width]));
   const placesIn = new Map<string, VevaviNodeMove[]>();
   const standing = new Map(
-    pictures.nodes.filter(({ kind }) => kind !== 'group').map((node) => [node.id, linedCard(node, sizes.blocks)]),
+    pictures.nodes
+      .filter(({ kind }) => kind !== 'group')
+      .map((node) => [node.id, linedCard(node, { sizes: sizes.blocks, widths })]),
   );
   const besideOthers = (members: readonly VevaviNode[], positions: readonly VevaviNodeMove[]) => {
     const before = members.map(({ id }) => standing.get(id)!);
     const after = positions.map(({ x, y }, at) => ({ ...before[at]!, x, y }));
     const near = grownBy(farthestAround, boundsOf([...before, ...after]));
     const around = [...standing.values()].filter((card) => !before.includes(card) && overlapOf(card, near) > 0);
-    const placed = inLineWith(around, { before, after });
+    const placed = withoutLoss(before, after, around);
     for (const card of placed) standing.set(card.nodeId, card);
     return placed.map(({ nodeId, x, y }) => ({ nodeId, x: Math.round(x), y: Math.round(y) }));
   };
@@ -65,7 +68,7 @@ export function groupsInside(
     const members = pictures.nodes.filter(({ groupId }) => groupId === group.id);
     if (members.length === 0) return group;
     const room = roomAmong(group, members);
-    const tidy = tidyInPlace({ nodes: members, edges: [], measuredSizes: sizes.blocks }, { room });
+    const tidy = tidyInPlace({ nodes: members, edges: [], measuredSizes: sizes.blocks }, { room, widths });
     const places = pictures.withParts(besideOthers(members, tidy.positions));
     const placed = nodesAt(
       places,
@@ -87,6 +90,7 @@ export function groupsInside(
   );
   return {
     nodes,
+    widths,
     contents,
     /** Where the members go when their groups stand here. */
     positionsIn: (groups: readonly VevaviNodeMove[]): VevaviNodeMove[] =>

@@ -24,6 +24,8 @@ const leastForName = 20;
 const leastGap = 8;
 /** How much farther apart cards may come. */
 const mostParted = 40;
+/** How much two gaps differ that do not look even. */
+const leastUneven = 4;
 
 /** The rows of cards, or their columns. */
 interface Lines {
@@ -46,7 +48,12 @@ const linesOf = (cards: readonly LinedCard[]): Lines[] =>
 const gapOf = ([one, other]: Pair<LinedCard>, { across, breadth }: LayoutAxes) =>
   other[across] - one[across] - one[breadth];
 
-const areNearlyEven = (one: number, other: number) => Math.abs(one - other) <= 4;
+/** The gap as people see it, who do not look at the captions. */
+const seenGapOf = (pair: Pair<LinedCard>, axes: LayoutAxes) =>
+  gapOf(pair, axes) + (axes === layoutAxes.vertical ? pair[0].width - (pair[0].seenWidth ?? pair[0].width) : 0);
+
+const unevennessOf = (pair: Pair<LinedCard>, next: Pair<LinedCard>, axes: LayoutAxes) =>
+  Math.abs(seenGapOf(pair, axes) - seenGapOf(next, axes));
 const isLevel = (pair: Pair<LinedCard>, axes: LayoutAxes) => areEven(differenceOf(pair, axes), 0);
 
 /** Three that stand level one after the other. */
@@ -78,7 +85,7 @@ export function disorderOf(cards: readonly LinedCard[]): number {
     for (const [pair, next] of triplesOf(lines)) {
       // Cards of several widths that stand in columns cannot have even gaps as well.
       const areInLine = levelIds.has(pair[1].nodeId) && levelIds.has(next[1].nodeId);
-      if (!areInLine && !areNearlyEven(gapOf(pair, axes), gapOf(next, axes))) disorder += faults.uneven;
+      if (!areInLine && unevennessOf(pair, next, axes) > leastUneven) disorder += faults.uneven;
     }
   }
   return disorder;
@@ -120,30 +127,32 @@ export function lossOf(before: readonly LinedCard[], after: readonly LinedCard[]
       if (isParted && !areInLine(pair)) loss += faults.parted;
     }
     for (const [pair, next] of triplesOf(lines)) {
-      const wereEven = areEven(gapOf(pair, axes), gapOf(next, axes));
-      const areEvenNow = areNearlyEven(gapOf(placed(pair), axes), gapOf(placed(next), axes));
-      if (wereEven && !areEvenNow && !areInLine([...pair, next[1]])) loss += faults.unevened;
+      const wereEven = unevennessOf(pair, next, axes) <= 2;
+      const areUneven = unevennessOf(placed(pair), placed(next), axes) > leastUneven;
+      if (wereEven && areUneven && !areInLine([...pair, next[1]])) loss += faults.unevened;
     }
   }
   return loss;
 }
 
 /**
- * What of the new places of some cards leaves them in line with those around them, which stay: all of them, or those on one axis,
- * or none.
+ * What of the new places of some cards is better than the old ones, also towards those around them, which stay: all, or those on
+ * one axis, or nothing.
  */
-export function inLineWith(
-  around: readonly LinedCard[],
-  { before, after }: Record<'before' | 'after', readonly LinedCard[]>,
+export function withoutLoss(
+  before: readonly LinedCard[],
+  after: readonly LinedCard[],
+  around: readonly LinedCard[] = [],
 ): readonly LinedCard[] {
   const all = [...before, ...around];
-  const lossWith = (cards: readonly LinedCard[]) => lossOf(all, [...cards, ...around]);
-  if (around.length === 0 || lossWith(after) <= lossOf(before, after)) return after;
+  if (lossOf(all, [...after, ...around]) === 0) return after;
   const proposals = [
     after,
     after.map((card, at) => ({ ...card, x: before[at]!.x })),
     after.map((card, at) => ({ ...card, y: before[at]!.y })),
     before,
-  ].map((cards) => ({ cards, cost: lossWith(cards) + disorderOf([...cards, ...around]) }));
-  return proposals.reduce((best, next) => (next.cost < best.cost ? next : best)).cards;
+  ]
+    .filter((cards) => coveringOf(cards) <= coveringOf(after))
+    .map((cards) => ({ cards, faults: faultsOf(all, [...cards, ...around]) }));
+  return proposals.reduce((best, next) => (next.faults < best.faults ? next : best)).cards;
 }

@@ -17,7 +17,7 @@ import { type GroupContents, keptLevel } from './kept-level.js';
 import { newcomersAmong, withNewcomersApart } from './newcomers-apart.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
-import { faultsOf, lossOf } from './tidiest-order.js';
+import { faultsOf, withoutLoss } from './tidiest-order.js';
 import {
   computeCompactVevaviLayout,
   type VevaviLayoutInput,
@@ -44,10 +44,11 @@ export function tidyInPlace(
     room,
     groupIds,
     contents,
-  }: { isAll?: boolean; room?: Point; groupIds?: ReadonlySet<string>; contents?: GroupContents } = {},
+    widths,
+  }: Omit<CardsToLine, 'sizes'> & { isAll?: boolean; room?: Point; contents?: GroupContents } = {},
 ): VevaviLayoutResult {
   const { nodes, edges, measuredSizes } = input;
-  const cards = nodes.map((node) => linedCard(node, measuredSizes, groupIds));
+  const cards = nodes.map((node) => linedCard(node, { sizes: measuredSizes, groupIds, widths }));
   if (isAll && edges.length > 0 && areScattered(cards)) return inOrderOfRelations(input);
 
   const areCards = !cards.some(({ isGroup }) => isGroup);
@@ -84,10 +85,17 @@ export function tidyInPlace(
   return vevaviLayoutResult(isWithin ? placed : cards, nodeIds, componentCount);
 }
 
-export function linedCard(node: VevaviNode, sizes?: VevaviNodeSizes, groupIds?: ReadonlySet<string>): LinedCard {
+interface CardsToLine {
+  sizes?: VevaviNodeSizes;
+  groupIds?: ReadonlySet<string>;
+  /** The widths of pictures without their captions. */
+  widths?: ReadonlyMap<string, number>;
+}
+
+export function linedCard(node: VevaviNode, { sizes, groupIds, widths }: CardsToLine): LinedCard {
   const isGroup = groupIds?.has(node.id) ?? false;
   const hasNameAbove = !isGroup && (node.kind !== 'instruction' || hasTitleAbove(node.data));
-  return { ...vevaviCard(node, sizes), hasNameAbove, isGroup };
+  return { ...vevaviCard(node, sizes), hasNameAbove, isGroup, seenWidth: isGroup ? undefined : widths?.get(node.id) };
 }
 
 const notBefore = (room: Point, { x, y }: Point) => ({ x: Math.max(room.x, x), y: Math.max(room.y, y) });
@@ -202,5 +210,5 @@ function tidiest(
       if (other && 2 * faultsOf(cards, other) <= faults) return other;
     }
   }
-  return faults >= faultsOf(cards, cards) && lossOf(cards, placed) > 0 ? cards : placed;
+  return withoutLoss(cards, placed);
 }
