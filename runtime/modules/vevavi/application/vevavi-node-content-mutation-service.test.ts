@@ -229,4 +229,21 @@ describe('a text that needs more room', () => {
     const group: FixtureNode = { id: 'group', kind: 'group', x: -40, y: -40, data: { width: 600, height: 200 } };
     for (const heights of [write(group), write(group, 'run', 'plan')]) expect(heights).toEqual([142, 142]);
   });
+
+  it.each<[string, correction: string, size: [number, number], neighbour?: FixtureNode]>([
+    ['as wide as it was', '方案 A · 晴雪，适合贴在店门口和邻近茶馆', [106, 104]],
+    ['as wide as it was with fewer words', '方案 A', [106, 44]],
+    ['wider where it would be too high', '贴在店门口'.repeat(12), [220, 104]],
+    ['as wide as it was beside another', '贴在店门口'.repeat(12), [106, 224], { id: 'beside', x: 150 }],
+  ])('is %s when it is corrected', (_case, correction, size, neighbour) => {
+    const { addNodes, content, vevaviId, documents, shown, stored } = openVevaviContent();
+    addNodes({ id: 'caption', kind: 'instruction', data: { title: '', draft: {} } }, ...(neighbour ? [neighbour] : []));
+    const write = (text: string) => {
+      content.fillText(vevaviId, { nodeId: 'caption', text });
+      const { width, height } = estimateVevaviNodeSize(documents.findActiveDocumentNode(vevaviId, 'caption')!);
+      return [width, height];
+    };
+    expect([write('方案 A · 晴雪'), write(correction)]).toEqual([[106, 44], size]);
+    expect(shown()).toEqual(stored());
+  });
 });

@@ -12,7 +12,9 @@ import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import {
   estimateVevaviNodeSize,
   heightForNewText,
+  inEarlierWidth,
   resolveVevaviNodeSize,
+  unseenText,
   type VevaviNodeContent,
 } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
@@ -245,21 +247,29 @@ export class VevaviNodeContentMutationService {
 
   /**
    * Who corrects a word must not lose the last lines from sight. But the card covers nothing below for that. Nor does it leave
-   * the frame of its group, unless an agent has written: then the frame grows. Where it gets wider, it lies on top. Answers the
-   * cards that have another layer.
+   * the frame of its group, unless an agent has written: then the frame grows. It only gets wider where it would be too high
+   * otherwise and has room beside it. The first text may cover others, and lies on top. Answers the cards that have another
+   * layer.
    */
-  #growWithText(vevaviId: string, before: VevaviDocumentNode, after: VevaviNodeContent, isByHand: boolean): string[] {
+  #growWithText(vevaviId: string, before: VevaviDocumentNode, written: VevaviNodeContent, isByHand: boolean): string[] {
     const { documents, host } = this.#deps;
-    const estimated = estimateVevaviNodeSize(after);
-    const wished = { ...estimated, height: heightForNewText(before, after) ?? estimated.height };
     const { x, y } = before;
     const nodes = documents.listActiveDocumentNodes(vevaviId);
-    const sizeBefore = resolveVevaviNodeSize(before, host.measuredVevaviNodeSizes(vevaviId, [before]));
-    const card = { node: before, from: { x, y, ...sizeBefore }, to: { x, y, ...wished } };
-    const covered = newlyCovered(card, nodes, host.measuredVevaviNodeSizes(vevaviId, nodes));
+    const measuredSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
+    const from = { x, y, ...resolveVevaviNodeSize(before, measuredSizes) };
+    const grown = (after: VevaviNodeContent) => {
+      const estimated = estimateVevaviNodeSize(after);
+      const wished = { ...estimated, height: heightForNewText(before, after) ?? estimated.height };
+      const card = { node: before, from, to: { x, y, ...wished } };
+      return { after, estimated, wished, card, covered: newlyCovered(card, nodes, measuredSizes) };
+    };
+    const asWide = inEarlierWidth(before, from, written);
+    const isTooHigh = asWide !== written && Object.keys(unseenText(asWide)).length > 0;
+    const wider = isTooHigh ? grown(written) : undefined;
+    const { after, estimated, wished, card, covered } = wider?.covered.length === 0 ? wider : grown(asWide);
     const group = isByHand ? openGroups(nodes).find(({ id }) => id === before.groupId) : undefined;
     const size = { ...wished, height: heightAbove(covered, card, group && groupBounds(group)) };
-    if (size.height !== estimated.height) {
+    if (after !== written || size.height !== estimated.height) {
       documents.updateNodeSize({ vevaviId, nodeId: after.id, ...size, data: { ...after.data, ...size } });
     }
     if (!isByHand || !covered.some((other) => overlapOf(other, { x, y, ...size }) > 0)) return [];

@@ -210,6 +210,14 @@ export function heightForNewText(before: VevaviNodeContent, after: VevaviNodeCon
   return heightForWholeText || textIsCut ? undefined : unseenText(after).heightForWholeText;
 }
 
+/** A card whose text is corrected as wide as it was before: others stand beside it. Only its first words decide how wide it is. */
+export function inEarlierWidth(before: VevaviNodeContent, drawn: Size, after: VevaviNodeContent): VevaviNodeContent {
+  const { draft, description, items } = before.data;
+  if (draft || !description || items?.length || !after.data.fitsWords || chosenLength(after.data.width)) return after;
+  const width = Math.max(drawn.width, estimateVevaviNodeSize(before).width);
+  return width === estimateVevaviNodeSize(after).width ? after : { ...after, data: { ...after.data, width } };
+}
+
 export interface UnseenText {
   heightForWholeText?: number;
   textIsCut?: true;
