@@ -19,7 +19,7 @@ export default {
   },
 
   subject() {
-    restoredPositions(nodes, [returning], () => []);
+    restoredPositions(nodes, [returning]);
   },
 
   /** The rows alone, without making nodes of them. */

@@ -26,6 +26,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     nextVevaviNodePositions: (...input) => services.vevaviNodePlacement.nextForEach(...input),
     vevaviPlacesAtHand: (id, arrangements, hand, sourceNodeIds) =>
       services.vevaviNodePlacement.atHand(id, arrangements, { hand, sourceNodeIds }),
+    seenVevaviPart: (vevaviId) => services.vevaviNodePlacement.seenPart(vevaviId),
     nextVevaviPlacesTogether: (...input) => services.vevaviNodePlacement.nextTogether(...input),
     vevaviPlaceOfCopies: (...input) => services.vevaviNodePlacement.forCopies(...input),
     nextPlaceForTool: (...input) => services.vevaviNodePlacement.nextForTool(...input),

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
-import type { Size } from '../../shared/contracts/foundation.js';
+import type { Rectangle, Size } from '../../shared/contracts/foundation.js';
 import { VevaviGroupingService } from '../modules/vevavi/application/vevavi-grouping-service.js';
 import { createVevaviMutationCoordinator } from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
 import { VevaviNodeContentMutationService } from '../modules/vevavi/application/vevavi-node-content-mutation-service.js';
@@ -51,6 +51,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     nextVevaviNodePositions: (_id, sizes) => sizes.map((_, index) => ({ x: 1_000 * index, y: 0 })),
     nextPlaceForTool: () => ({ x: 1_000, y: 1 }),
     vevaviPlacesAtHand: (_id, [cards]) => cards!.map(({ x, y }) => ({ x, y })),
+    seenVevaviPart: (): Rectangle | undefined => undefined,
     nextVevaviPlacesTogether: (_id, [cards], sourceNodeIds = []) =>
       cards!.map(({ x, y }) => ({ x: x + 1_000, y: y + sourceNodeIds.length })),
     measuredVevaviNodeSizes: () => new Map<string, Size>(),

@@ -1,48 +1,96 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
+import { liesOn } from '../../../../shared/vevavi/lies-on.js';
+import { RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { positionWithinVevavi } from '../domain/vevavi-position.js';
-import { placementGap } from '../layout/vevavi-fragment-placement.js';
-import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
+import { RectangleGrid } from '../layout/rectangle-grid.js';
+import { boundsOf, grownBy, overlapOf } from '../layout/rectangles.js';
+import { nearestFreePosition, placementGap } from '../layout/vevavi-fragment-placement.js';
+import { groupBounds } from '../layout/vevavi-group-frames.js';
+import { graphComponents } from '../layout/vevavi-layout-layers.js';
 import { nodeBounds } from './node-bounds.js';
 
 /**
- * Where nodes go that come back, by id: to where they were, as with undo, also half over others. But cards on whose place a group
- * has been laid since go together where there is room. One that lies exactly on another is moved a little, because nobody would
- * see that there are two.
+ * Where nodes go that come back, by id: to where they were, or else to free room close by, in sight if they were. Those that lay close together still
+ * do. A title comes back on its picture, and a picture under its title.
  */
 export function restoredPositions(
   active: readonly VevaviDocumentNode[],
   restored: readonly VevaviDocumentNode[],
-  findRoom: (cards: Rectangle[]) => Point[],
+  view?: Rectangle,
 ): ReadonlyMap<string, Point> {
+  const groups = active.filter(({ kind }) => kind === 'group');
+  const ownGroupIds = new Set(restored.map(({ groupId }) => groupId));
+  // A group opens when one of its cards comes back.
+  const foldedIds = new Set(groups.flatMap(({ id, data }) => (data.collapsed && !ownGroupIds.has(id) ? id : [])));
+  const cards = active.filter((node) => isContentNode(node) && !foldedIds.has(node.groupId ?? ''));
+  const places = cards.map(nodeBounds);
+  const grid = new RectangleGrid(places);
+  const frames = groups.map((group) => ({ id: group.id, ...groupBounds(group) }));
   const groupIds = new Set([...active, ...restored].flatMap(({ id, kind }) => (kind === 'group' ? id : [])));
-  const frames = openGroups(active).map(groupBounds);
-  // A card belongs to the group in whose frame it lies. One that does not was there before the frame.
-  const displaced = restored.filter(
-    (node) =>
-      isContentNode(node) &&
-      !groupIds.has(node.groupId ?? '') &&
-      frames.some((frame) => liesInFrame(nodeBounds(node), frame)),
-  );
-  const room = displaced.length > 0 ? findRoom(displaced.map(nodeBounds)) : [];
-  const places = new Map(displaced.map(({ id }, index) => [id, room[index]!]));
 
-  const corners = new Set(active.filter(isContentNode).map(cornerOf));
-  return new Map(
-    restored.map((node) => {
-      let { x, y } = places.get(node.id) ?? node;
-      if (isContentNode(node)) {
-        while (corners.has(cornerOf({ x, y }))) {
-          x += placementGap;
-          y += placementGap;
-        }
-        corners.add(cornerOf({ x, y }));
-      }
-      return [node.id, positionWithinVevavi({ x, y })];
-    }),
-  );
+  const isTaken = (node: VevaviDocumentNode) => {
+    if (!isContentNode(node)) return false;
+    const card = asLaid(node);
+    const isCovered = grid
+      .numbersAt(grownBy(-hardlyCovered, card))
+      .some((number) => !belongTogether(card, asLaid(cards[number]!)));
+    // A card belongs to the group in whose frame it lies. One that does not was there before the frame.
+    return isCovered || (!groupIds.has(node.groupId ?? '') && frames.some((frame) => liesInFrame(card, frame)));
+  };
+
+  const positions = new Map(restored.map(({ id, x, y }) => [id, positionWithinVevavi({ x, y })]));
+  const parts = closeTogether(restored);
+  const displaced = parts.filter((part) => part.some(isTaken));
+  if (displaced.length === 0) return positions;
+  const occupied = [
+    ...places,
+    ...parts.filter((part) => !displaced.includes(part)).flatMap((part) => part.map(boundsOfNode)),
+  ];
+  for (const part of displaced) {
+    const openIds = new Set(part.map(({ groupId }) => groupId));
+    const others = [...occupied, ...frames.filter(({ id }) => !openIds.has(id))];
+    const block = boundsOf(part.map(boundsOfNode));
+    const inSight =
+      view && overlapOf(block, view) > 0
+        ? new RoomInSight({ visibleBounds: view, zoom: 1 }, others).find([block], { ...block, isByUser: true })
+        : undefined;
+    const place = inSight ?? nearestFreePosition(block, block, new RectangleGrid(others, placementGap), placementGap);
+    for (const { id, x, y } of part) {
+      positions.set(id, positionWithinVevavi({ x: x - block.x + place.x, y: y - block.y + place.y }));
+    }
+    occupied.push({ ...block, ...place });
+  }
+  return positions;
 }
 
-const cornerOf = ({ x, y }: Point) => `${Math.round(x)},${Math.round(y)}`;
+/** A few pixels at the edge of a card hide nothing. */
+const hardlyCovered = 4;
+
+const boundsOfNode = (node: VevaviDocumentNode): Rectangle =>
+  node.kind === 'group' ? groupBounds(node) : nodeBounds(node);
+
+const asLaid = (node: VevaviDocumentNode) => {
+  const { x, y, width, height } = nodeBounds(node);
+  return { x, y, width, height, isText: node.kind === 'instruction' };
+};
+
+type LaidCard = ReturnType<typeof asLaid>;
+
+/** Whether one was put on the other, as a title on a picture, and does not only reach over its edge. */
+const belongTogether = (one: LaidCard, other: LaidCard) => isUpon(one, other) || isUpon(other, one);
+const isUpon = (card: LaidCard, ground: LaidCard) =>
+  !ground.isText && liesOn(card, ground) && liesInFrame(card, ground);
+
+/** The nodes in parts that lay apart from one another. */
+function closeTogether(nodes: readonly VevaviDocumentNode[]): VevaviDocumentNode[][] {
+  const places = nodes.map(boundsOfNode);
+  const grid = new RectangleGrid(places);
+  const links = nodes.flatMap(({ id }, at) =>
+    grid.numbersAt(grownBy(placementGap, places[at]!)).map((other) => ({ source: id, target: nodes[other]!.id })),
+  );
+  const byId = new Map(nodes.map((node) => [node.id, node]));
+  return graphComponents([...byId.keys()], links).map((part) => part.map((id) => byId.get(id)!));
+}

@@ -30,7 +30,7 @@ export interface VevaviTrashRestoreServiceDependencies {
     | 'createProjectFileArtifactCandidate'
     | 'recordArtifactVersion'
     | 'measuredVevaviNodeSizes'
-    | 'nextVevaviPlacesTogether'
+    | 'seenVevaviPart'
     | 'copy'
   >;
 }
@@ -78,9 +78,7 @@ export class VevaviTrashRestoreService {
         : (plan) => host.copy('vevavi.reason.restoreTrashNodes', { count: plan.nodeIds.length }),
       write: (_plan, { moveFiles }) => {
         moveFiles(files.moves);
-        const positions = restoredPositions(active, trashed, (cards) =>
-          host.nextVevaviPlacesTogether(vevaviId, [cards]),
-        );
+        const positions = restoredPositions(active, trashed, host.seenVevaviPart(vevaviId));
         documents.restoreNodes(
           vevaviId,
           trashed.map(({ id, data }) => ({ id, ...positions.get(id)!, data })),

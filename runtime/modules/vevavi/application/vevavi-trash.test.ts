@@ -11,6 +11,9 @@ import {
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
+import type { FixtureNode } from '../../../testing/vevavi-fixture.js';
+import { boundsOf, overlapOf } from '../layout/rectangles.js';
+import { nodeBounds } from './node-bounds.js';
 
 function open(options?: Parameters<typeof openVevaviContent>[0]) {
   const canvas = openVevaviContent(options);
@@ -122,12 +125,13 @@ describe('the trash', () => {
 });
 
 describe('a card from the trash', () => {
-  it('comes back to where it lay, half over another one, too, and its group stays as it is', () => {
+  it('comes back to where it lay, half over a picture as well, and its group stays as it is', () => {
     const { addNodes, remove, restore, stored } = open();
     const frame = { title: '', width: 500, height: 400, groupMemberCount: 2 };
     const card = { width: 200, height: 150 };
     addNodes({ id: 'group', kind: 'group', data: frame }, { id: 'photo', groupId: 'group', x: 40, y: 60, data: card });
-    addNodes({ id: 'label', groupId: 'group', x: 80, y: 120, data: card });
+    const label = { width: 160, height: 60 };
+    addNodes({ id: 'label', kind: 'instruction', groupId: 'group', x: 120, y: 170, data: label });
     const before = stored().nodes;
     remove('label');
     restore('label');
@@ -151,27 +155,39 @@ describe('a card from the trash', () => {
     expect(fromBelow()).toBe('title poster');
   });
 
-  it('goes where there is room if a group has been laid on its place since', () => {
-    const { addNodes, remove, restore, node } = open();
-    addNodes({ id: 'poster', x: 100, y: 100 }, { id: 'title', x: 120, y: 110 }, { id: 'beside', x: 900 });
+  /** Lies in the place from which the others have been taken. */
+  const since: [string, FixtureNode[]][] = [
+    ['a group', [{ id: 'new', kind: 'group', data: { title: '', width: 600, height: 400 } }]],
+    ['a picture', [{ id: 'new', x: 190, y: 180, data: { width: 100, height: 130 } }]],
+    ['a text', [{ id: 'new', kind: 'instruction', x: 60, y: 280, data: { width: 90, height: 44 } }]],
+  ];
+  it.each(since)('goes to free room close by with its title if %s lies in its place by now', (_case, nodes) => {
+    const { addNodes, remove, restore, documents, vevaviId } = open();
+    const find = (id: string) => nodeBounds(documents.findActiveDocumentNode(vevaviId, id)!);
+    addNodes({ id: 'poster', x: 100, y: 100, data: { width: 100, height: 200 } });
+    addNodes({ id: 'title', kind: 'instruction', x: 100, y: 308, data: { width: 90, height: 44 } });
+    addNodes({ id: 'beside', x: 900 });
     remove('poster', 'title', 'beside');
-    addNodes({ id: 'group', kind: 'group', data: { title: '', width: 600, height: 400 } });
+    addNodes(...nodes);
     restore('poster', 'title', 'beside');
-    const places = ['poster', 'title', 'beside'].map((id) => node(id).position);
-    expect(places.map(({ x, y }) => [x, y])).toEqual([
-      [1_100, 100],
-      [1_120, 110],
-      [900, 0],
-    ]);
+    const [poster, title, beside, other] = ['poster', 'title', 'beside', 'new'].map(find);
+    const block = boundsOf([poster!, title!]);
+    expect([title!.x - poster!.x, title!.y - poster!.y, beside!.x, beside!.y]).toEqual([0, 208, 900, 0]);
+    expect(overlapOf(block, nodes[0]!.kind === 'group' ? { x: 0, y: 0, width: 600, height: 400 } : other!)).toBe(0);
+    expect(Math.hypot(block.x - 100, block.y - 100)).toBeLessThan(nodes[0]!.kind === 'group' ? 540 : 180);
   });
 
-  it('can be seen beside one that lies exactly in its place by now, or comes back with it', () => {
-    const { addNodes, remove, restore, node } = open();
-    addNodes({ id: 'a' }, { id: 'b' });
-    remove('a', 'b');
-    addNodes({ id: 'new' });
-    restore('b', 'a');
-    expect(['new', 'a', 'b'].map((id) => node(id).position)).toEqual([0, 24, 48].map((at) => ({ x: at, y: at })));
+  it('stays in sight where it finds its place taken', () => {
+    const { addNodes, remove, restore, node, host } = open();
+    vi.spyOn(host, 'seenVevaviPart').mockReturnValue({ x: 0, y: 0, width: 800, height: 600 });
+    const data = { width: 135, height: 135 };
+    addNodes({ id: 'tea', x: 33, y: 450, data });
+    remove('tea');
+    addNodes({ id: 'stones', x: 58, y: 450, data });
+    restore('tea');
+    const { x, y } = node('tea').position;
+    expect(overlapOf({ x, y, ...data }, { x: 0, y: 0, width: 800, height: 600 })).toBe(135 * 135);
+    expect(overlapOf({ x, y, ...data }, { x: 58, y: 450, ...data })).toBe(0);
   });
 
   it('finds its group where it was', () => {

@@ -1,5 +1,5 @@
 import type { ArtifactItem, ProjectFileLocation } from '../../../../shared/contracts/assets.js';
-import type { Point, Size } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
 import type { WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
@@ -62,6 +62,8 @@ export interface VevaviHost {
     sourceNodeIds?: readonly string[],
     isForMessage?: boolean,
   ): Point[];
+  /** The part that the user sees, if a page has told of it. */
+  seenVevaviPart(vevaviId: string): Rectangle | undefined;
   vevaviPlaceOfCopies(vevaviId: string, copies: PastedCards): PlaceOfCopies;
 
   nextPlaceForTool(vevaviId: string, sourceNodeId: string, size: Size): Point;
