@@ -17,7 +17,7 @@ import {
   areMany,
   beyondView,
   fitsInto,
-  freeAtHand,
+  freeBesideBars,
   onTopAtHand,
   type PastedCards,
   type PlaceOfCopies,
@@ -264,8 +264,7 @@ export class VevaviNodePlacementService {
       besideGroups: frames.filter((frame) => !isUnderHand(frame)),
     };
     const bars = this.#sightOf(sessionOrVevaviId)?.stage?.bars ?? [];
-    const besideBars = { ...around, taken: [...around.taken, ...bars] };
-    const free = freeAtHand(arrangements, besideBars) ?? freeAtHand(arrangements, around);
+    const free = freeBesideBars(arrangements, around, bars);
     const endsLine = sourceNodeIds.length > 0;
     const isOnPurpose = !endsLine && arrangements.length === 1 && !areMany(arrangements);
     const close = free || isOnPurpose ? undefined : canvas.roomAtHand(arrangements, around);

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
-import { type AroundHand, assetArrangements, placesAtHand } from './places-at-hand.js';
-import { boundsOf, middleOf, overlapOf } from './rectangles.js';
+import { type AroundHand, assetArrangements, freeBesideBars, placesAtHand } from './places-at-hand.js';
+import { boundsOf, middleOf, movedAround, overlapOf } from './rectangles.js';
 
 type Box = [x: number, y: number, width: number, height: number];
 const box = ([x, y, width, height]: Box): Rectangle => ({ x, y, width, height });
@@ -88,6 +88,23 @@ it('lays a block where the hand is, in a gap as wide as that at the edge of the 
   expect([overlapOf(beside!, original), Math.abs(beside!.x - 762) < 20]).toEqual([0, true]);
   const [seen] = placesAtHand([[{ ...block, x: 980 }]], { taken: [original], view });
   expect(overlapOf(seen!, view)).toBeCloseTo((2 / 3) * 276 * 200);
+});
+
+it('lays a row of copies close to the hand between the cards above and the bars at the lower edge', () => {
+  const row = [box([0, 0, 165, 110]), box([203, 34, 131, 46]), box([447, 34, 66, 46])];
+  const taken = [box([206, 555, 165, 110]), box([409, 589, 131, 46]), box([653, 589, 66, 46])];
+  const around = { taken, view: box([200, 0, 790, 860]) };
+  for (const [x, y, farthest] of [
+    [463, 755, 16],
+    [520, 760, 20],
+    [600, 780, 40],
+    [463, 845, 72],
+  ] as const) {
+    const cards = freeBesideBars([movedAround({ x, y }, row)], around, [box([216, 804, 246, 40])])!;
+    const middle = middleOf(boundsOf(cards));
+    expect(Math.hypot(middle.x - x, middle.y - y)).toBeLessThanOrEqual(farthest);
+    expect(cards.every((card) => taken.every((other) => overlapOf(card, other) === 0))).toBe(true);
+  }
 });
 
 it('lays a title right below its photo when the hand is there', () => {

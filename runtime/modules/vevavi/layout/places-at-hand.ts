@@ -73,17 +73,42 @@ export function placesAtHand(arrangements: readonly Arrangement[], around: Aroun
   return freeAtHand(arrangements, around) ?? onTopAtHand(arrangements, around);
 }
 
-export function freeAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] | undefined {
+function freeAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] | undefined {
   const others = new RectangleGrid(around.taken);
   const groups = new RectangleGrid(around.besideGroups);
   const limits = limitsFor(arrangements, around);
   const coversNothing = (card: Rectangle) => others.isFree(card) && groups.isFree(card);
   const isRoomy = (card: Rectangle) => others.isFree(titleRoom(card)) && groups.isFree(card);
+  const near = (reach: Reach, isRight: (card: Rectangle) => boolean) =>
+    nearest(arrangements, { ...limits, reach, isRight });
+  if (arrangements.length > 1) return near(half, isRoomy);
   // What can lie in one way only is put there on purpose, close as it may be to others.
-  const exactly =
-    arrangements.length === 1 && nearest(arrangements, { ...limits, reach: none, isRight: coversNothing });
-  return exactly || nearest(arrangements, { ...limits, reach: half, isRight: isRoomy });
+  const exactly = near(none, coversNothing);
+  if (exactly) return exactly;
+  const roomy = near(half, isRoomy);
+  const isClose = roomy && wayBetween(roomy, arrangements[0]!) <= closeToHand;
+  return isClose ? roomy : (near(aLittle, coversNothing) ?? roomy);
 }
+
+const wayBetween = (one: Arrangement, other: Arrangement) =>
+  Math.hypot(one[0]!.x - other[0]!.x, one[0]!.y - other[0]!.y);
+
+/** Free room at the hand and beside the tool bars. But a few cards rather reach under a bar than go far from the hand for that. */
+export function freeBesideBars(
+  arrangements: readonly Arrangement[],
+  around: AroundHand,
+  bars: readonly Rectangle[],
+): Rectangle[] | undefined {
+  const free = freeAtHand(arrangements, around);
+  const besideBars = freeAtHand(arrangements, { ...around, taken: [...around.taken, ...bars] });
+  if (!free || !besideBars || areMany(arrangements)) return besideBars ?? free;
+  return wayBetween(free, besideBars) > farFromHand ? free : besideBars;
+}
+
+/** Whoever looks at the hand does not find cards there that lie farther away. */
+const farFromHand = 72;
+/** Cards give way no farther than this to keep clear of titles, if they can lie closer without. */
+const closeToHand = 48;
 
 /** The nearest place where a card covers nothing, no farther than half of its size, and clear of titles if that can be. */
 export function freeBeside(card: Rectangle, around: AroundHand): Point | undefined {
@@ -226,6 +251,7 @@ function limitsFor(arrangements: readonly Arrangement[], { view, group }: Around
 type Reach = (length: number) => number;
 const none: Reach = () => 0;
 const half: Reach = (length) => length / 2;
+const aLittle: Reach = (length) => Math.min(closeToHand, length / 2);
 /** Half of a title is too little to come beside another one, or below several that were put in the same place. */
 const besideLowCards: Reach = (length) => (length < 80 ? 4 * length : length / 2);
 
