@@ -256,7 +256,8 @@ export class VevaviNodeContentMutationService {
     const { x, y } = before;
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     const measuredSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
-    const from = { x, y, ...resolveVevaviNodeSize(before, measuredSizes) };
+    // What was measured counts for the text that stood there then.
+    const from = { x, y, ...resolveVevaviNodeSize(before, host.measuredVevaviNodeSizes(vevaviId, [before])) };
     const grown = (after: VevaviNodeContent) => {
       const estimated = estimateVevaviNodeSize(after);
       const wished = { ...estimated, height: heightForNewText(before, after) ?? estimated.height };
