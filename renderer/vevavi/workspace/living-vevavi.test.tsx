@@ -131,7 +131,7 @@ test('several cards are not connected to one that is tucked away in a collapsed 
   expect(text()).toContain('Create from these cards');
 });
 
-test('an arrow key moves the card at once, and each press is a step that begins and ends with the key', async () => {
+test('an arrow key moves the card at once, and presses are one step until the user stops or does something else', async () => {
   const { card, user, key, sent, placeOf } = await open();
   const places = () => sent('vevavi.nodes.move').map(({ positions }) => positions.map(({ x }) => x));
   await key('Enter', {}, card('a'));
