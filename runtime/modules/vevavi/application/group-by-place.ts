@@ -3,7 +3,7 @@ import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { liesInFrame, staysInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { boundsOf, overlapOf } from '../layout/rectangles.js';
+import { boundsOf } from '../layout/rectangles.js';
 import { groupBounds, memberBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import { countGroupMembers, type GroupRefitDeps } from './refit-vevavi-groups.js';
 
@@ -57,8 +57,7 @@ export function groupByPlace(
         return !lay && (!atHand || liesInFrame(atHand, frame)) && (beginsAtHand || liesInFrame(bounds, frame));
       }
       const together = areMoved ? boundsOf(lists.get(own)!) : bounds;
-      const layBeside = areMoved && overlapOf(boundsBefore, frameBefore) === 0;
-      return layBeside || staysInFrame({ card: boundsBefore, frame: frameBefore }, bounds, frame, together);
+      return staysInFrame({ card: boundsBefore, frame: frameBefore }, bounds, frame, together);
     };
     const around = groups.filter(isAround).map(({ id }) => id);
     const groupId = own && around.includes(own) ? own : (around.at(-1) ?? null);
