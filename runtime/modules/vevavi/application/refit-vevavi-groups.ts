@@ -20,6 +20,8 @@ export interface GroupRefitReason {
   arePlaced?: boolean;
   /** Frames push away what they cover for these nodes: agents do not see the canvas. */
   isByAgent?: boolean;
+  /** What frames keep from these cards at least. */
+  leastRoom?: number;
 }
 
 export interface GroupRefit {
@@ -39,7 +41,7 @@ export function refitVevaviGroups(
   { documents, host }: GroupRefitDeps,
   vevaviId: string,
   groupIds: readonly string[],
-  { nodeIds, arePlaced = false, isByAgent = false }: GroupRefitReason,
+  { nodeIds, arePlaced = false, isByAgent = false, leastRoom }: GroupRefitReason,
 ): GroupRefit {
   const nothing = { resizedGroupIds: [], changedNodeIds: [], pushedAway: [] };
   const concerned = new Set(nodeIds);
@@ -63,7 +65,7 @@ export function refitVevaviGroups(
     const isBeside = ({ id, groupId = '' }: VevaviDocumentNode) =>
       id !== group.id && groupId !== group.id && !collapsedIds.has(groupId);
     const beside = preserveFrame || isByAgent ? [] : nodes.filter(isBeside);
-    return fitVevaviGroup(group, all, { around, beside, measuredSizes, preserveFrame }) ?? [];
+    return fitVevaviGroup(group, all, { around, beside, measuredSizes, preserveFrame, leastRoom }) ?? [];
   });
   for (const { nodeId, ...change } of fits) documents.updateNodeDocument(vevaviId, nodeId, change);
 

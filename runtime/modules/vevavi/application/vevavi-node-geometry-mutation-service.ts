@@ -5,7 +5,7 @@ import { aggregateRevision } from '../../../kernel/aggregate-revision.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { positionWithinVevavi } from '../domain/vevavi-position.js';
-import { groupBounds } from '../layout/vevavi-group-frames.js';
+import { groupBounds, roomInOrder } from '../layout/vevavi-group-frames.js';
 import { resolveVevaviNodeSize, sizeWithWholeText } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
@@ -110,7 +110,7 @@ export class VevaviNodeGeometryMutationService {
         const { changedNodeIds, pushedAway } = isByAgent
           ? refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(before.nodes), { nodeIds, arePlaced: true, isByAgent })
           : isInOrder
-            ? refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(before.nodes), { nodeIds })
+            ? refitVevaviGroups(this.#deps, vevaviId, groupIdsOf(before.nodes), { nodeIds, leastRoom: roomInOrder })
             : nothingRefitted;
         const isByHand = !isByAgent && !isInOrder;
         const regroupedIds = isByHand ? this.#regroup(vevaviId, movedAlone(before.nodes, nodeIds), nodeIds) : [];

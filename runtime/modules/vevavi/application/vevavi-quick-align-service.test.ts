@@ -627,6 +627,22 @@ it('keeps the columns that groups share, and cards beside a group level with tho
   expect(placeOf('film')[1]).toBe(placeOf('b0')[1]);
 });
 
+it('lets a frame grow for cards that come to touch it', () => {
+  const { addCard, addNodes, align, placeOf, frameOf } = open();
+  addNodes({ id: 'group', kind: 'group', x: 0, y: 0, data: { width: 500, height: 290 } });
+  for (const [id, x, y] of [
+    ['a', 38, 54],
+    ['b', 262, 54],
+    ['c', 38, 160],
+    ['d', 262, 160],
+  ] as const)
+    addCard(id, x, y, { groupId: 'group' });
+  align();
+  const bottom = placeOf('c')[1]! + 100;
+  expect(bottom).toBeGreaterThan(260);
+  expect(frameOf('group')[3]! - bottom).toBe(38);
+});
+
 it('takes groups apart that reach over one another a little, no farther than they must', () => {
   const { addCard, groups, vevaviId, align, frameOf } = open();
   const days = [0, 600, 1_200, 1_570].map((x, day) => {

@@ -212,6 +212,7 @@ function inLines(
   const usualGaps = pass === 'second' ? gapsOfParts(lines, gaps, across) : undefined;
 
   const placed = new Map<LinedCard, number>();
+  const isGroupAt = (end: number) => (card: LinedCard) => card.isGroup && placed.get(card)! + card[length] === end;
   for (const [at, line] of lines.entries()) {
     const [start, end, gap] = [starts[at]!, endBefore(line, placed), gaps[at]!];
     const usual = usualGaps?.get(line[0]![across]) ?? (isClose(at) ? usualOfClose : usualOfAll);
@@ -225,6 +226,10 @@ function inLines(
     if (gap < 0) place = end + Math.min(usual, most);
     else if (areEven(gap, usual)) place = end + gap;
     else if (!isNear) place = Math.max(start, end + Math.min(Math.max(gap, gapForWant(axes)), usual));
+    // A frame may have grown towards the cards beside it.
+    const isBesideFrame =
+      axes === horizontal && !hasGroup && line.some((card) => before.get(card)!.some(isGroupAt(end)));
+    if (gap >= 0 && isBesideFrame) place = Math.max(place, end + placementGap);
     for (const card of line) placed.set(card, Math.round(place));
   }
   const wayOf = (card: LinedCard) => placed.get(card)! - card[along];

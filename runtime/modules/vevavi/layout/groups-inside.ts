@@ -5,7 +5,7 @@ import type { PictureBlocks } from './pictures-as-blocks.js';
 import { boundsOf, grownBy, overlapOf } from './rectangles.js';
 import { withoutLoss } from './tidiest-order.js';
 import { linedCard, tidyInPlace } from './tidy-in-place.js';
-import { cornerInGroup, groupBounds, grownFrame } from './vevavi-group-frames.js';
+import { cornerInGroup, groupBounds, grownFrame, roomInOrder } from './vevavi-group-frames.js';
 import { vevaviCard } from './vevavi-layout-coordinates.js';
 import type { VevaviNodeSizes } from './vevavi-node-size.js';
 
@@ -75,7 +75,8 @@ export function groupsInside(
       cards.filter(({ groupId }) => groupId === group.id),
     );
     const frame = frameOf(group);
-    const { width, height } = grownFrame(frame, boundsOf(placed.map((node) => vevaviCard(node, sizes.cards))));
+    const bounds = boundsOf(placed.map((node) => vevaviCard(node, sizes.cards)));
+    const { width, height } = grownFrame(frame, bounds, roomInOrder);
     placesIn.set(
       group.id,
       places.map(({ nodeId, x, y }) => ({ nodeId, x: x - frame.x, y: y - frame.y })),

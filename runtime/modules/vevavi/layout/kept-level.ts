@@ -2,6 +2,7 @@ import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { differenceOf, neighboursOf } from './level-neighbours.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { areEven, mostShared } from './usual-gap.js';
+import { placementGap } from './vevavi-fragment-placement.js';
 import { type LayoutAxes, layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
 
@@ -37,11 +38,15 @@ export function keptLevel<Card extends VevaviCard>(
       const ids = new Set(together);
       const wayOf = (card: Card) => card[axes.along] - earlier.get(card.nodeId)![axes.along];
       const ways = placed.filter(({ nodeId }) => ids.has(nodeId)).map(wayOf);
-      const [way] = mostShared(ways).values.toSorted((one, other) => Math.abs(one) - Math.abs(other));
-      const level = placed.map((card) =>
-        ids.has(card.nodeId) ? { ...card, [axes.along]: earlier.get(card.nodeId)![axes.along] + way! } : card,
-      );
-      if (coveringsOf(level) <= coveringsOf(placed)) placed = level;
+      const usual = mostShared(ways).values;
+      const inTurn = [usual, ways].flatMap((some) => some.toSorted((one, other) => Math.abs(one) - Math.abs(other)));
+      const coverings = coveringsOf(placed);
+      const goingBy = (way: number) =>
+        placed.map((card) =>
+          ids.has(card.nodeId) ? { ...card, [axes.along]: earlier.get(card.nodeId)![axes.along] + way } : card,
+        );
+      const level = [...new Set(inTurn)].map(goingBy).find((cards) => coveringsOf(cards) <= coverings);
+      placed = level ?? placed;
     }
   }
   return placed;
@@ -57,7 +62,8 @@ function levelTogether(parts: readonly Part[], axes: LayoutAxes, contents: Group
   return graphComponents(linked, links).filter((ids) => ids.some((id) => contents.has(id)));
 }
 
+/** How often cards lie on one another or close by. */
 function coveringsOf(cards: readonly Rectangle[]): number {
-  const grid = new RectangleGrid(cards);
+  const grid = new RectangleGrid(cards, placementGap / 2);
   return cards.reduce((sum, card) => sum + grid.numbersAt(card).length, 0);
 }

@@ -1,7 +1,7 @@
 import type { LinedCard } from './even-lines.js';
 import { differenceOf, neighboursOf, type Pair } from './level-neighbours.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { commonOf } from './rectangles.js';
+import { boundsOf } from './rectangles.js';
 import { areEven } from './usual-gap.js';
 import { type LayoutAxes, layoutAxes } from './vevavi-layout-coordinates.js';
 
@@ -15,6 +15,7 @@ const faults = {
   torn: 2,
   unevened: 1.5,
   parted: 0.5,
+  spread: 4,
 };
 /** Farther than this from one another, cards are not seen as one row or column. */
 const farthestInLine = 420;
@@ -24,6 +25,8 @@ const leastForName = 20;
 const leastGap = 8;
 /** How much farther apart cards may come. */
 const mostParted = 40;
+/** How many times as long or high all of them together may become. */
+const mostSpread = 4 / 3;
 /** How much two gaps differ that do not look even. */
 const leastUneven = 4;
 
@@ -93,13 +96,7 @@ export function disorderOf(cards: readonly LinedCard[]): number {
 
 function coveringOf(cards: readonly LinedCard[]): number {
   const grid = new RectangleGrid(cards);
-  return cards.reduce((sum, card, at) => {
-    const covered = grid.numbersAt(card).filter((number) => {
-      const { width, height } = commonOf(card, cards[number]!);
-      return number > at && Math.min(width, height) > 2;
-    });
-    return sum + covered.length;
-  }, 0);
+  return cards.reduce((sum, card, at) => sum + grid.numbersAt(card).filter((number) => number > at).length, 0);
 }
 
 /** What is not in order after cards have gone to other places, and what was in order before. */
@@ -114,7 +111,9 @@ export function lossOf(before: readonly LinedCard[], after: readonly LinedCard[]
     places.get(other.nodeId)!,
   ];
   const now = linesOf(after);
-  let loss = 0;
+  const [block, blockNow] = [boundsOf(before), boundsOf(after)];
+  const isSpread = blockNow.width > mostSpread * block.width || blockNow.height > mostSpread * block.height;
+  let loss = isSpread ? faults.spread : 0;
   for (const [at, lines] of linesOf(before).entries()) {
     const { axes, pairs } = lines;
     const areInLine = (cards: readonly LinedCard[]) => cards.every(({ nodeId }) => now[1 - at]!.levelIds.has(nodeId));

@@ -97,6 +97,11 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     { b: [0, 132] },
   ],
   [
+    'leaves room for names also between rows at one distance',
+    [0, 118, 236].flatMap((y) => row(y, { [`a${y}`]: 0, [`b${y}`]: 174 })),
+    { a118: [0, 132], b118: [174, 132], a236: [0, 264], b236: [174, 264] },
+  ],
+  [
     'moves only the card that lies over another one, as far as is usual there',
     [...row(0, { a: 0, b: 174, c: 348 }), ['over', 440, 40]],
     { over: [522, 0] },

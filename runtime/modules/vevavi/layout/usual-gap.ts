@@ -4,11 +4,17 @@ export const areEven = (one: number, other: number) => Math.abs(one - other) <= 
 /** Closer than this, cards seem to touch. */
 const leastGap = 8;
 
+/** Names stand above cards, and need as much. Those that were fitted together more closely do without. */
+const leastForName = 20;
+
 /** The gap that people have chosen, as far as can be seen: the one that most share, or else one in the middle. */
 export function usualGap(gaps: readonly number[], least = 0): number | undefined {
   const clear = withoutAccidental(clearGaps(gaps));
   const { values, times } = mostShared(clear);
-  if (times > Math.max(1, clear.length / 4) || clear.length === 0) return values[0];
+  if (times > Math.max(1, clear.length / 4) || clear.length === 0) {
+    const [shared] = values;
+    return shared !== undefined && shared >= leastGap && shared < leastForName ? Math.max(least, shared) : shared;
+  }
   return Math.max(least, clear[(clear.length - 1) >> 1]!);
 }
 

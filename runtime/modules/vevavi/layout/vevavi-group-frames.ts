@@ -23,6 +23,8 @@ export const leastPadding = 12;
 const groupHeaderHeight = 54;
 /** Where members can begin below the name of their group, if they have no titles. */
 const leastHeaderHeight = 42;
+/** Closer than this, cards that were put in order seem to touch the frame. */
+export const roomInOrder = 8;
 /** The least for the name of a new group and the titles of its cards. */
 const leastTitledHeaderHeight = 44;
 const titleHeight = 20;
@@ -41,12 +43,15 @@ export function fitVevaviGroup(
     beside = [],
     measuredSizes,
     preserveFrame = true,
+    leastRoom,
   }: {
     around?: readonly VevaviDocumentNode[];
     /** What a frame that is drawn anew leaves alone where it can. */
     beside?: readonly VevaviDocumentNode[];
     measuredSizes?: VevaviNodeSizes;
     preserveFrame?: boolean;
+    /** What a preserved frame keeps from its cards at least. */
+    leastRoom?: number;
   } = {},
 ): VevaviNodeContentChange | undefined {
   const { badge, ...data } = group.data;
@@ -54,7 +59,9 @@ export function fitVevaviGroup(
   const others = beside.map((node) =>
     node.kind === 'group' ? groupBounds(node) : titled(cardOf(node, measuredSizes)),
   );
-  const frame = preserveFrame ? grownFrame({ ...group, ...frameSize(group) }, cards) : newFrame(cards, others);
+  const frame = preserveFrame
+    ? grownFrame({ ...group, ...frameSize(group) }, cards, leastRoom)
+    : newFrame(cards, others);
   const { x, y, ...size } = around.length === 0 ? { x: group.x, y: group.y } : withLeastSize(frame);
   const fitted = { ...data, ...size, groupMemberCount: members.length };
   const isUnchanged =
@@ -114,16 +121,20 @@ const frameSize = ({ data }: VevaviDocumentNode): Size => ({
   height: chosenLength(data.height) ?? 0,
 });
 
-/** The frame as it is, but for where the cards stick out of it. There it keeps as much from them as on its other sides. */
-export function grownFrame({ x, y, width, height }: Rectangle, cards: Rectangle): Rectangle {
+/**
+ * The frame as it is, but for where the cards stick out of it, or come closer than `leastRoom`. There it keeps as much from them
+ * as on its other sides.
+ */
+export function grownFrame({ x, y, width, height }: Rectangle, cards: Rectangle, leastRoom = 0): Rectangle {
   const [right, bottom] = [cards.x + cards.width, cards.y + cards.height];
-  const kept = [cards.x - x, x + width - right, y + height - bottom].filter((room) => room >= 0);
-  const padding = Math.max(leastPadding, Math.min(groupPadding, ...kept));
+  const isKept = (room: number) => room >= leastRoom;
+  const [left, beside, below] = [cards.x - x, x + width - right, y + height - bottom];
+  const padding = Math.max(leastPadding, Math.min(groupPadding, ...[left, beside, below].filter(isKept)));
   return withEdges({
-    left: cards.x < x ? wholeCoordinate(cards.x - padding) : x,
+    left: left < 0 ? wholeCoordinate(cards.x - padding) : x,
     top: cards.y < y ? wholeCoordinate(cards.y - groupHeaderHeight) : y,
-    right: right > x + width ? right + padding : x + width,
-    bottom: bottom > y + height ? bottom + padding : y + height,
+    right: isKept(beside) ? x + width : right + padding,
+    bottom: isKept(below) ? y + height : bottom + padding,
   });
 }
 
