@@ -1,7 +1,16 @@
 import '@xyflow/react/dist/base.css';
 import './flow.css';
 import { type NodeChangeset, ReactFlow, SelectionMode, useKeyPress } from '@xyflow/react';
-import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  type MouseEvent,
+  type PointerEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { hear } from '../../app/ui/hear.js';
@@ -77,6 +86,10 @@ export function VevaviFlowView({
     },
     onPointerUp() {
       keptNodeIds.current = new Set();
+    },
+    // The ground between cards that a rubber band has taken drags them all, and is ground for a click.
+    onClick(event: MouseEvent<HTMLDivElement>) {
+      if ((event.target as Element).matches('.react-flow__nodesselection-rect')) flow.onPaneClick?.(event);
     },
     onInit: (control: FlowControl) => onInit(calmControl(control)),
     onNodesChange(changes: NodeChangeset<ProjectedNode>) {

@@ -143,6 +143,9 @@ test('a rubber band takes the cards that it touches, and a group only with its w
   await drawTo(member.x + 10, member.y + 10);
   await page.keyboard.up('Shift');
   await expect.poll(() => selected.count(), inTime).toBe(2);
+  // The ground between them.
+  await page.locator('.react-flow__nodesselection-rect').dispatchEvent('click');
+  await expect.poll(() => selected.count(), inTime).toBe(0);
   await page.close();
 });
 
