@@ -129,6 +129,13 @@ export class ComposerDrafts {
     history.choosing = undefined;
   }
 
+  /** What was done last at the bar is a step of the canvas. */
+  addStepOfCanvas(key: string): void {
+    const history = this.#history(key);
+    history.past = [...history.past.slice(1 - mostSteps), 'canvas'];
+    this.#goOn(history);
+  }
+
   /** Remembers the selected cards for the next window, in which the words would be without them. */
   select(key: string, selected?: ComposerReference[]): void {
     const history = this.#history(key);

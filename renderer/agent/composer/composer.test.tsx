@@ -152,6 +152,9 @@ test('undo takes back words and choices in the order in which they came, and lea
   drafts.leaveToCanvas('bar', 'choices');
   expect(walk('undo', 3)).toEqual([['A lake at night', 4], 'canvas', ['A lake', 4]]);
   expect(walk('redo', 3)).toEqual([['A lake at night', 4], 'canvas', ['A sea', 4]]);
+
+  drafts.addStepOfCanvas('bar');
+  expect(walk('undo', 2)).toEqual(['canvas', ['A lake at night', 4]]);
 });
 
 test('undo takes back a word of an input method whole, however long its proposals were looked at', () => {

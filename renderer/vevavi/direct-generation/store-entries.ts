@@ -51,6 +51,17 @@ export async function storeEntries(
   }
 }
 
+/** Keeps the order in which a reference was changed and words were written, so that undo takes back what came last. */
+export async function changeReferences(
+  context: Pick<VevaviContext, 'conversation'>,
+  nodeId: string,
+  change: () => Promise<void>,
+): Promise<void> {
+  const lastStep = lastStepId(context);
+  await change();
+  if (lastStepId(context) !== lastStep) composerDrafts.addStepOfCanvas(barKey(nodeId));
+}
+
 const lastStepId = ({ conversation }: Pick<VevaviContext, 'conversation'>) =>
   conversation?.vevaviHistory?.entries.find(({ direction }) => direction === 'undo')?.id;
 

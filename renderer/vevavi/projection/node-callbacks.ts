@@ -9,7 +9,7 @@ import type { NodeResize } from '../context/creative-node-data.js';
 import type { DirectGenerationRequest } from '../context/node-bar-inputs.js';
 import { giveUpPaidResult } from '../context/paid-results.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { storeEntries } from '../direct-generation/store-entries.js';
+import { changeReferences, storeEntries } from '../direct-generation/store-entries.js';
 import { appearance } from '../flow/fit-cards.js';
 import { moveStart } from '../flow/node-moves.js';
 import { promptElement } from '../flow/stage-elements.js';
@@ -46,8 +46,10 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
     if (order) await act(context.replica, order);
   };
   return {
-    onAddReference: (candidateId: string) => void connectNodes(context, [candidateId], nodeId),
-    onRemoveReference: (referenceId: string) => void disconnect(context, referenceId, nodeId),
+    onAddReference: (candidateId: string) =>
+      void changeReferences(context, nodeId, () => connectNodes(context, [candidateId], nodeId)),
+    onRemoveReference: (referenceId: string) =>
+      void changeReferences(context, nodeId, () => disconnect(context, referenceId, nodeId)),
     onReferenceOrderChange(sourceNodeIds: string[]) {
       const { conversation, invoke } = context;
       if (conversation) void invoke({ type: 'vevavi.node.update', sessionId: conversation.id, nodeId, sourceNodeIds });

@@ -13,8 +13,8 @@ import { graphComponents } from '../layout/vevavi-layout-layers.js';
 import { nodeBounds } from './node-bounds.js';
 
 /**
- * Where nodes go that come back, by id: to where they were, or else to free room close by, in sight if they were. Those that lay close together still
- * do. A title comes back on its picture, and a picture under its title.
+ * Where nodes go that come back, by id: to where they were, or else to free room close by, in sight if they were. Those that
+ * lay close together still do. A title comes back on its picture, and a picture under its title.
  */
 export function restoredPositions(
   active: readonly VevaviDocumentNode[],
