@@ -28,7 +28,8 @@ const mostFolders = 2_000;
 const mostNewFolders = 50_000;
 
 export function findRepositories(roots: readonly string[], before?: Repositories): Repositories {
-  const time = Date.now();
+  // The file system counts parts of a millisecond, and what was written in this one is there already.
+  const time = Date.now() + 1;
   const limit = before && !before.isPart ? mostNewFolders : mostFolders;
   const folders = new Set<string>();
   const pointers = new Set<string>();
