@@ -1,17 +1,35 @@
-/**
- * Advance widths from the blank to the tilde, in hundredths of the font size. They are those of Noto Sans CJK SC, which the
- * pages' style sheet names; the fonts of other systems are about as wide.
- */
-const asciiWidths = [
-  22, 32, 47, 55, 55, 92, 68, 28, 34, 34, 47, 55, 28, 35, 28, 39, 55, 55, 55, 55, 55, 55, 55, 55, 55, 55, 28, 28, 55,
-  55, 55, 47, 95, 61, 66, 64, 69, 59, 55, 69, 73, 29, 53, 65, 54, 81, 72, 74, 63, 74, 63, 60, 60, 72, 57, 88, 57, 53,
-  60, 34, 39, 34, 55, 56, 61, 56, 62, 51, 62, 55, 32, 56, 61, 27, 27, 55, 28, 93, 61, 61, 62, 62, 39, 47, 38, 61, 52,
-  80, 50, 52, 47, 34, 27, 34, 55,
-];
-const otherLetterWidth = 58;
-const fullWidth = 100;
-const codeWidth = 60;
-const boldness = 1.06;
+/** Advance widths from the blank to the tilde, in thousandths of the font size, as pages draw them. */
+interface Face {
+  ascii: readonly number[];
+  otherLetter: number;
+}
+
+/** Noto Sans CJK SC, which the pages' style sheet names. The fonts of other systems are about as wide. */
+const regular: Face = {
+  ascii: [
+    224, 323, 475, 555, 555, 921, 680, 279, 338, 338, 467, 555, 278, 347, 278, 392, 555, 555, 555, 555, 555, 555, 555,
+    555, 555, 555, 278, 278, 555, 555, 555, 474, 946, 608, 657, 638, 688, 589, 552, 689, 728, 293, 535, 646, 543, 812,
+    723, 742, 633, 742, 635, 596, 599, 721, 575, 878, 573, 531, 603, 338, 392, 338, 555, 559, 606, 563, 618, 510, 620,
+    554, 322, 564, 607, 275, 275, 552, 284, 926, 610, 606, 620, 620, 388, 468, 377, 607, 521, 802, 498, 521, 475, 338,
+    270, 338, 555,
+  ],
+  otherLetter: 600,
+};
+const bold: Face = {
+  ascii: [
+    227, 370, 577, 590, 590, 963, 740, 326, 378, 378, 507, 590, 325, 370, 325, 387, 590, 590, 590, 590, 590, 590, 590,
+    590, 590, 590, 325, 325, 590, 590, 590, 514, 1007, 641, 681, 656, 714, 615, 585, 717, 757, 330, 568, 686, 578, 853,
+    749, 770, 667, 770, 682, 624, 625, 748, 619, 915, 627, 580, 613, 378, 387, 378, 590, 567, 626, 591, 644, 527, 644,
+    581, 360, 597, 640, 304, 306, 604, 315, 964, 641, 626, 644, 644, 436, 495, 421, 637, 576, 863, 562, 574, 511, 378,
+    296, 378, 590,
+  ],
+  otherLetter: 640,
+};
+const fullWidth = 1000;
+const emojiWidth = 1250;
+const codeWidth = 602;
+/** What pages leave between a Chinese character and a Latin one. */
+const betweenScripts = 125;
 
 export interface TextStyle {
   fontSize: number;
@@ -22,7 +40,7 @@ export interface TextStyle {
 /** How many lines a text of one paragraph takes in a column of this width, up to `mostLines`. Browsers break it so, too. */
 export function textLines(text: string, width: number, style: TextStyle, mostLines = Infinity): number {
   if (!text) return 0;
-  const lineWidth = (100 * width) / (style.fontSize * (style.isBold ? boldness : 1));
+  const lineWidth = (1000 * width) / style.fontSize;
   let lines = 1;
   /** What stands in the line before the present word, and how much of that word there is. */
   let [before, word] = [0, 0];
@@ -30,6 +48,7 @@ export function textLines(text: string, width: number, style: TextStyle, mostLin
   for (const character of text) {
     if (lines >= mostLines) return mostLines;
     const added = characterWidth(character, style);
+    word += gapBetween(previous, character);
     if (mayBreakBetween(previous, character)) [before, word] = [before + word, 0];
     previous = character;
     // Blanks may reach over the edge.
@@ -49,25 +68,42 @@ export function textLines(text: string, width: number, style: TextStyle, mostLin
 /** How wide a text is in one line. */
 export function textWidth(text: string, style: TextStyle): number {
   let width = 0;
-  for (const character of text) width += characterWidth(character, style);
-  return (width * style.fontSize * (style.isBold ? boldness : 1)) / 100;
+  let previous = '';
+  for (const character of text) {
+    width += gapBetween(previous, character) + characterWidth(character, style);
+    previous = character;
+  }
+  return (width * style.fontSize) / 1000;
 }
 
 const isFullWidth = (character: string) => character >= '\u2e80';
 /** Signs that fonts for Chinese draw as wide as its own, also among Latin letters. */
-const isWideSign = (character: string) => '·‘’“”…•×→'.includes(character);
-const neverFirst = /[\s!),.:;?\]}’”…、。〉》」』】〕！），．：；？］｝]/u;
+const isWideSign = (character: string) => /[§±¶·×÷\u2010-\u2e7f]/.test(character) && !/[‐‑–′″‹›€™]/.test(character);
+const neverFirst = /[\s!"%'),./:;?\]|}’”…、。〉》」』】〕！），．：；？］｝-]/u;
+const neverLast = /["([{‘“〈《「『【〔（［｛]/u;
 
 function mayBreakBetween(previous: string, next: string): boolean {
-  if (!previous || neverFirst.test(next)) return false;
-  return /[\s/–—-]/.test(previous) || isFullWidth(previous) || isFullWidth(next);
+  if (/\s/.test(previous)) return !/\s/.test(next);
+  if (!previous || neverFirst.test(next) || neverLast.test(previous)) return false;
+  if (previous === '—' || next === '—') return previous !== next;
+  return (previous === '-' && /\D/.test(next)) || isFullWidth(previous) || isFullWidth(next);
 }
 
-function characterWidth(character: string, { isCode }: TextStyle): number {
-  if (isFullWidth(character)) return fullWidth;
+const isIdeograph = (character: string) => /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(character);
+/** Half-width marks are set off as well where the text is Chinese. */
+const isSetOff = (character: string) => /[\p{L}\p{N}!#%&,.:;?@\\•]/u.test(character) && !isFullWidth(character);
+
+function gapBetween(previous: string, next: string): number {
+  const isGap = (isIdeograph(previous) && isSetOff(next)) || (isSetOff(previous) && isIdeograph(next));
+  return isGap ? betweenScripts : 0;
+}
+
+function characterWidth(character: string, { isCode, isBold }: TextStyle): number {
+  if (isFullWidth(character)) return character.length > 1 ? emojiWidth : fullWidth;
   if (isCode) return codeWidth;
   if (isWideSign(character)) return fullWidth;
   // An accent takes no room of its own.
   if (/\p{M}/u.test(character)) return 0;
-  return asciiWidths[character.normalize('NFD').charCodeAt(0) - 32] ?? otherLetterWidth;
+  const { ascii, otherLetter } = isBold ? bold : regular;
+  return ascii[character.normalize('NFD').charCodeAt(0) - 32] ?? otherLetter;
 }

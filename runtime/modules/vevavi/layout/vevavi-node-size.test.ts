@@ -98,7 +98,7 @@ describe('the estimated size of a card', () => {
     ['higher when narrower', [220, 44], [120, 44], [120, 64]],
     ['lower again when wider', [120, 64], [220, 64], [220, 44]],
     ['no higher where there is room', [220, 100], [120, 100], [120, 100]],
-    ['as high as its lines where it is drawn too little higher', [220, 44], [64, 70], [64, 84]],
+    ['as high as its lines where it is drawn too little higher', [220, 44], [65, 70], [65, 84]],
     ['lower where the user wants that', [120, 64], [64, 44], [64, 44]],
     ['what it is drawn to without a change of its width', [120, 64], [120, 70], [120, 70]],
     ['what it is drawn to where not all was seen', [64, 44], [70, 44], [70, 44]],

@@ -138,8 +138,8 @@ function styleOf({ kind, words }: WrittenLine): TextStyle {
   const { fontSize } = writtenCard;
   if (kind === 'heading') return { ...writtenHeading, isBold: true };
   if (kind === 'code') return { ...writtenCode, isCode: true };
-  const [first, ...others] = words;
-  const isBold = kind === 'text' && typeof first === 'object' && first.mark === 'strong' && others.length === 0;
+  // Bold words are wider, so a line with some of them counts as bold: no word of it may be hidden.
+  const isBold = words.some((word) => typeof word === 'object' && word.mark === 'strong');
   return { fontSize, isBold };
 }
 
