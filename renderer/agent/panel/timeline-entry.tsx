@@ -1,5 +1,4 @@
 import { Component, memo, type ReactNode } from 'react';
-import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { untitledNodeTitle } from '../../../shared/vevavi/vevavi-reference.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -20,9 +19,16 @@ import { AgentAssistantItem } from '../timeline/agent-assistant-item.js';
 import { AgentErrorNotice } from '../timeline/agent-error-notice.js';
 import { AgentProcessDisclosure } from '../timeline/agent-process-disclosure.js';
 import { AgentToolActivityItem } from '../timeline/agent-tool-activity-item.js';
+import { EventWords } from '../timeline/delivered-cards.js';
 import { MessageResponse } from '../timeline/message-response.js';
 import { rememberedWords } from '../timeline/remembered-words.js';
-import { type ActivityItem, interactionToolName, isSameItem, type TimelineItem } from '../timeline/timeline-items.js';
+import {
+  type ActivityItem,
+  interactionToolName,
+  isSameItem,
+  type MessageItem,
+  type TimelineItem,
+} from '../timeline/timeline-items.js';
 
 interface TimelineEntryProps {
   item: TimelineItem;
@@ -86,7 +92,7 @@ function MessageEntry({
   message,
   references,
 }: {
-  message: TimelineMessage;
+  message: MessageItem['message'];
   references: ComposerReference[];
 }): ReactNode {
   const { t } = useLocale();
@@ -95,8 +101,7 @@ function MessageEntry({
     return (
       <div className="event">
         <Icon name="vevavi" />
-        {/* What the application says names things as others have written them. */}
-        {role === 'system' ? <p className="event__words">{plainText(content)}</p> : <MessageResponse text={content} />}
+        {role === 'system' ? <EventWords message={message} /> : <MessageResponse text={content} />}
       </div>
     );
   }

@@ -2,7 +2,13 @@ import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-ex
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { endedActivity } from '../../../shared/replica/agent-activity.js';
 import { isRuntimeSessionNotice } from './activity-texts.js';
-import { deliveriesAfterWords, withDeliveriesInPlace, withJoinedDeliveries } from './joined-deliveries.js';
+import {
+  type DeliveryMessage,
+  deliveriesAfterWords,
+  withDeliveriesInPlace,
+  withJoinedDeliveries,
+} from './joined-deliveries.js';
+import { once } from './once.js';
 import { rememberedWords } from './remembered-words.js';
 import { timeOf } from './time-of.js';
 
@@ -21,7 +27,7 @@ export interface MessageItem {
   type: 'message';
   id: string;
   time: number;
-  message: TimelineMessage;
+  message: DeliveryMessage;
 }
 
 /** Finished steps in a row, folded into one line. */
@@ -61,16 +67,6 @@ const legacyWelcomes: ReadonlySet<string> = new Set([
   '这是当前画布中的一个新对话。可直接引用画布内容或描述你的目标。',
   'This is a new conversation on this canvas. Reference canvas content directly, or describe what you want to do.',
 ]);
-
-/** Works each out once: with every word of an answer the thousands of entries before it are listed again. */
-function once<Key extends object, Value>(workOut: (key: Key) => Value): (key: Key) => Value {
-  const known = new WeakMap<Key, Value>();
-  return (key) => {
-    const value = known.get(key) ?? workOut(key);
-    known.set(key, value);
-    return value;
-  };
-}
 
 const deliveriesAfter = once((messages: TimelineMessage[]) => deliveriesAfterWords(messages.filter(isShown)));
 const knownPlaces = new WeakMap<TimelineMessage[], { lateIds: string; messages: TimelineMessage[] }>();

@@ -3,6 +3,7 @@ import { act } from 'react';
 import { expect, test } from 'vitest';
 import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 
@@ -84,6 +85,41 @@ test('leads to results of an order at a card that came out of sight', async () =
   expect(page.selected()).toEqual(['first', 'second']);
   expect(page.view()).not.toBe(before);
   expect(page.text()).not.toContain(showOnCanvas);
+});
+
+test('a line that tells of new cards leads to those that are still there', async () => {
+  const at = (second: number) => new Date(Date.UTC(2030, 2, 1, 8) + second * 1_000).toISOString();
+  const message = (second: number, change: Partial<TimelineMessage>): TimelineMessage => {
+    const told = { role: 'system', kind: 'event', content: 'Put 1 new card on the canvas.' } as const;
+    return { id: `message-${second}`, ...told, createdAt: at(second), ...change };
+  };
+  const step = (begin: number, end: number, nodeId: string): AgentActivity => ({
+    id: `tool:${nodeId}`,
+    kind: 'tool',
+    status: 'completed',
+    output: JSON.stringify({ status: 'delivered', nodeIds: [nodeId] }),
+    createdAt: at(begin),
+    updatedAt: at(end),
+  });
+  const wish = message(12, { role: 'user', kind: 'message', content: 'Two more' });
+  const session = {
+    runs: [],
+    messages: [message(10, {}), wish, message(20, {}), message(21, {})],
+    agentActivity: [step(1, 11, 'deleted'), step(13, 23, 'second'), step(13, 22, 'first')],
+  };
+  const nodes = [sampleNode({ id: 'own' }), madeByAgent('first', 9_000), madeByAgent('second', 9_300)];
+  const page = await openVevavi({ nodes, session });
+  const lines = [...page.container.querySelectorAll('.event__words')];
+  expect(lines.map(({ tagName, textContent }) => [tagName, textContent])).toEqual([
+    ['P', 'Put 1 new card on the canvas.'],
+    ['BUTTON', 'Put 2 new cards on the canvas.'],
+  ]);
+  const view = () => page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform;
+  const before = view();
+  await page.user.press('Put 2 new cards on the canvas.');
+  await rest(400);
+  expect(page.selected()).toEqual(['first', 'second']);
+  expect(view()).not.toBe(before);
 });
 
 test('the view goes after selected cards that the agent puts in order elsewhere', async () => {

@@ -2,14 +2,26 @@ import { useEffect } from 'react';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
 import { coveredShare, onCanvas, placeOf } from '../rules/rectangles.js';
 import { agentsWork, focusSelection, goAfter, showCards, shownFor } from './fit-cards.js';
 
 /** The view goes to the cards within this time, if the user has left it to the agent. */
 const followedMs = 600;
 
-/** Lets the conversation lead to what was made out of sight: by the agent, or for an order at a card. */
+/**
+ * Lets the conversation lead to the cards of which it tells, and offers that for what was made out of sight: by the agent, or
+ * for an order at a card.
+ */
 export function useWayToResults(context: VevaviContext): void {
+  const calledNodeIds = useVevaviView((state) => state.calledNodeIds);
+  useEffect(() => {
+    if (!calledNodeIds) return;
+    context.view.update({ calledNodeIds: undefined });
+    context.library.hideMaterialLibrary();
+    leadTo(context, calledNodeIds);
+  }, [context, calledNodeIds]);
+
   const nodeIds = useWorkspace(({ snapshot }) => (snapshot ? resultsOf(snapshot) : []));
   useEffect(() => {
     const { view } = context;
@@ -17,15 +29,21 @@ export function useWayToResults(context: VevaviContext): void {
     if (!nodeIds.length) return undefined;
     const show = () => {
       view.update({ unseenResults: undefined });
-      view.selectNodes(nodeIds);
-      // Undo of something else leaves the view there, where the user has asked for it. The next key is for what is shown.
-      void goAfter(context, () => showCards(context, nodeIds), agentsWork).then(() => focusSelection(context));
+      leadTo(context, nodeIds);
     };
     const timer = setTimeout(() => {
       if (!areInView(context, nodeIds)) view.update({ unseenResults: { nodeIds, show } });
     }, followedMs);
     return () => clearTimeout(timer);
   }, [context, nodeIds]);
+}
+
+function leadTo(context: VevaviContext, nodeIds: string[]): void {
+  const { flow, view } = context;
+  // What lies in a folded group is not to be seen, and must not go with the next press of a key.
+  view.selectNodes(flow ? [...new Set(shownFor(flow, nodeIds))] : nodeIds);
+  // Undo of something else leaves the view there, where the user has asked for it. The next key is for what is shown.
+  void goAfter(context, () => showCards(context, nodeIds), agentsWork).then(() => focusSelection(context));
 }
 
 /** Nobody needs a way to what they see. */
