@@ -34,43 +34,66 @@ export function AgentTimeline(props: AgentTimelineProps): ReactNode {
   const { shown, olderMark, olderCount } = useRecentItems(items, props.scroller);
   const askingCallId = approvalRun?.approval.toolCallId;
   const liveUnlessAnswered = ({ approval }: WaitingRun) => (answers.answeringIds.has(approval.id) ? 'off' : undefined);
-  return (
-    <ol className="timeline" aria-label={t('agent.activityStream')} aria-live="polite">
-      {shown.length < items.length && <li ref={olderMark} aria-hidden="true" />}
-      {shown.map((item, index) => (
-        <li
-          key={item.id}
-          className={entryClass(item)}
-          aria-busy={item.type === 'activity' && item.activity.status === 'running'}
-          aria-live={isWork(item) || index < olderCount ? 'off' : undefined}
-        >
-          <TimelineEntry
-            item={item}
-            awaitingApproval={askingCallId !== undefined && isCall(item, askingCallId)}
-            references={showsCards(item) ? mentions : noReferences}
-          />
-        </li>
-      ))}
-      {approvalRun && (
-        <li key={approvalRun.approval.id} aria-live={liveUnlessAnswered(approvalRun)}>
-          <PendingApproval run={approvalRun} answers={answers} />
-        </li>
-      )}
-      {interactionRun && (
+  const entries = shown.map((item, index) => (
+    <li
+      key={item.id}
+      className={entryClass(item)}
+      aria-busy={item.type === 'activity' && item.activity.status === 'running'}
+      aria-live={isWork(item) || index < olderCount ? 'off' : undefined}
+    >
+      <TimelineEntry
+        item={item}
+        awaitingApproval={askingCallId !== undefined && isCall(item, askingCallId)}
+        references={showsCards(item) ? mentions : noReferences}
+      />
+    </li>
+  ));
+  const questions = [
+    interactionRun && {
+      place: placeOfQuestion(shown, interactionRun),
+      entry: (
         <li key={interactionRun.approval.id} aria-live={liveUnlessAnswered(interactionRun)}>
           <PendingInteraction {...props} run={interactionRun} />
         </li>
-      )}
+      ),
+    },
+    approvalRun && {
+      place: placeOfQuestion(shown, approvalRun),
+      entry: (
+        <li key={approvalRun.approval.id} aria-live={liveUnlessAnswered(approvalRun)}>
+          <PendingApproval run={approvalRun} answers={answers} />
+        </li>
+      ),
+    },
+  ].flatMap((question) => question ?? []);
+  // From the end, so that the places before stay true. One that the user answers stays the same when a message comes below.
+  for (const { place, entry } of questions.toSorted((one, other) => other.place - one.place)) {
+    entries.splice(place, 0, entry);
+  }
+  return (
+    <ol className="timeline" aria-label={t('agent.activityStream')} aria-live="polite">
+      {shown.length < items.length && <li ref={olderMark} aria-hidden="true" />}
+      {entries}
       <ShowResults />
       <TryAgain />
     </ol>
   );
 }
 
+const isUserMessage = (item: TimelineItem) =>
+  item.type === 'message' && item.message.role === 'user' && item.message.kind === 'message';
+
 /** Steps that follow each other form one table. */
 function entryClass(item: TimelineItem): string | undefined {
-  if (item.type === 'message' && item.message.role === 'user' && item.message.kind === 'message') return 'is-question';
+  if (isUserMessage(item)) return 'is-question';
   return item.type === 'activity' && item.activity.kind === 'tool' ? 'is-step' : undefined;
+}
+
+/** The end, or before what the user has written since: a question belongs to the message for which it is asked. */
+function placeOfQuestion(items: TimelineItem[], { approval }: WaitingRun): number {
+  const call = items.findLastIndex((item) => isCall(item, approval.toolCallId));
+  const next = items.findIndex((item, index) => call >= 0 && index > call && isUserMessage(item));
+  return next < 0 ? items.length : next;
 }
 
 /**

@@ -256,6 +256,16 @@ test('a question is answered once, and can be answered again after a refusal', a
   expect(respondApproval).toHaveBeenCalledTimes(2);
 });
 
+test('a question stands below the message for which it is asked, and above what was written since', () => {
+  const asking = run('waiting_approval', 20, { approval: approvals[0] });
+  const call = done(19, 0, { id: `tool:${approvals[0]?.toolCallId}`, status: 'running', toolName: 'ambrel_cli' });
+  const messages = [said('user', 21, 'Draw a fox'), said('user', 9, 'Draw an owl')];
+  const text = openPanel({ runs: [asking], agentActivity: [call], messages }).text() ?? '';
+  const places = ['Draw a fox', 'Just this once', 'Draw an owl'].map((words) => text.indexOf(words));
+  expect(places).toEqual(places.toSorted((one, other) => one - other));
+  expect(places[0]).toBeGreaterThanOrEqual(0);
+});
+
 test('a plan can be answered in words, which come back when they do not arrive', async () => {
   const request = approval({ capability: 'agent.request_user_interaction', input: plan });
   const waiting = { runs: [run('waiting_approval', 9, { approval: request })] };
