@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ReactNode, WheelEvent } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { type ComposerReference, endOfTitle } from '../references/composer-reference.js';
@@ -17,37 +17,40 @@ export function ComposerReferenceList({
   const { t, formatNumber } = useLocale();
   if (!references.length) return null;
   return (
-    <>
-      <ul className="composer__references" aria-label={t('agent.composer.references')}>
-        {references.map((reference) => {
-          const { token, title, composerToken = '' } = reference;
-          return (
-            <li key={token}>
-              <button
-                type="button"
-                className="chip"
-                dir="auto"
-                title={t('agent.reference.insertTitle', { title, token: composerToken })}
-                aria-label={t('agent.reference.insert', { title, token: composerToken })}
-                onClick={() => onInsert(reference)}
-              >
-                <ReferencePicture reference={reference} />
-                {/* A long title loses its middle: the end tells files apart. */}
-                <span className="cut">{title.slice(0, -endOfTitle)}</span>
-                <span className="chip__end">{title.slice(-endOfTitle)}</span>
-              </button>
-            </li>
-          );
-        })}
-      </ul>
+    <ul className="composer__references" aria-label={t('agent.composer.references')} onWheel={scrollAside}>
+      {references.map((reference) => {
+        const { token, title, composerToken = '' } = reference;
+        return (
+          <li key={token}>
+            <button
+              type="button"
+              className="chip"
+              dir="auto"
+              title={t('agent.reference.insertTitle', { title, token: composerToken })}
+              aria-label={t('agent.reference.insert', { title, token: composerToken })}
+              onClick={() => onInsert(reference)}
+            >
+              <ReferencePicture reference={reference} />
+              {/* A long title loses its middle: the end tells files apart. */}
+              <span className="cut">{title.slice(0, -endOfTitle)}</span>
+              <span className="chip__end">{title.slice(-endOfTitle)}</span>
+            </button>
+          </li>
+        );
+      })}
       {leftOutCount > 0 && (
-        <p
+        <li
           className="note composer__left-out"
           title={t('agent.reference.leftOutTitle', { most: commandLimits.selectedNodes })}
         >
           {t('agent.reference.leftOut', { count: formatNumber(leftOutCount) })}
-        </p>
+        </li>
       )}
-    </>
+    </ul>
   );
+}
+
+/** Not every mouse has a wheel for rows. */
+function scrollAside({ currentTarget, deltaX, deltaY }: WheelEvent): void {
+  if (!deltaX) currentTarget.scrollLeft += deltaY;
 }

@@ -184,6 +184,30 @@ test('a copied message is pasted with its cards, and a page without its markup',
   await page.close();
 });
 
+test('the conversation stays where it is while cards are marked, whatever is written', async () => {
+  const page = await browser.openCanvas('talk', { width: 1_000, height: 800 });
+  const { keyboard } = page;
+  const places = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('.turn--user, .composer')].map((element) => element.getBoundingClientRect().top),
+    );
+  const mark = async (areAll: boolean) => {
+    await page.locator('.react-flow__pane').click({ position: { x: 4, y: 300 } });
+    if (areAll) await keyboard.press('Control+a');
+    await page.waitForSelector('.composer__references', { state: areAll ? 'visible' : 'detached' });
+    return places();
+  };
+  for (const text of ['', 'One line', 'Two\nlines', 'Four\nlines\nof\ntext', 'More\n'.repeat(20)]) {
+    await page.click('.composer__editor');
+    await keyboard.press('Control+a');
+    await keyboard.press('Delete');
+    await keyboard.insertText(text);
+    const before = await mark(false);
+    expect([text, await mark(true)]).toEqual([text, before]);
+  }
+  await page.close();
+});
+
 /** How far the conversation is scrolled from its beginning and from its end. */
 const view = (page: Page) =>
   page.locator('.agent-panel__timeline').evaluate((element) => ({
