@@ -10,6 +10,9 @@ import { isStillOpen, type MoveStart, movedPlaces, moveStart, sendMove } from '.
 /** Taps that follow one another so soon are one move, as a held key is. */
 const longestPauseMs = 600;
 
+/** Shift makes the steps larger. Others come before the key that means something else. */
+const modifiers = ['Shift', 'Control', 'Alt', 'Meta'];
+
 /** A move that lasts as long as arrow keys are pressed. */
 interface KeyMove {
   start: MoveStart;
@@ -37,6 +40,7 @@ export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<Pro
       void sendMove(context, current.start, { positions: placesOf(current) });
     };
     const press = ({ key }: KeyboardEvent) => {
+      if (modifiers.includes(key)) return;
       if (!key.startsWith('Arrow')) return finish();
       clearTimeout(pause);
       isArrowHeld.current = true;

@@ -139,6 +139,7 @@ test('an arrow key moves the card at once, and presses are one step until the us
   expect([placeOf('a'), places()]).toEqual(['translate(5px,0px)', []]);
   // While a key is held, it repeats.
   await key('ArrowRight', { repeat: true }, card('a'));
+  await key('Shift', { shiftKey: true }, card('a'));
   await key('ArrowRight', {}, card('a'));
   expect([placeOf('a'), places()]).toEqual(['translate(15px,0px)', []]);
   await act(() => vi.waitFor(() => expect(places()).toEqual([[15]])));
