@@ -23,14 +23,23 @@ export interface Choice {
   typing?: Typing;
 }
 
-/**
- * Words and choices stand in one order, so that undo takes back the one or the other, whichever came last. What the card has got
- * as a step of its own is for the undo of the canvas.
- */
-type Step = Draft | Choice | 'canvas';
+interface StepTimes {
+  /** When it was made, undone or redone last. */
+  at: string;
+  /** When the user made it. */
+  madeAt: string;
+}
 
-const isChoice = (step: Step): step is Choice => step !== 'canvas' && 'of' in step;
-const isWords = (step: Step) => step !== 'canvas' && (!isChoice(step) || step.typing !== undefined);
+/** What was written, as the text was on the other side of it, while the card itself asked for `over`. */
+interface Words extends StepTimes {
+  draft: Draft;
+  over?: string;
+}
+
+/** Words and choices stand in one order, so that undo takes back the one or the other, whichever came last. */
+type Step = Words | (StepTimes & { choice: Choice });
+
+const isWords = (step: Step) => !('choice' in step) || step.choice.typing !== undefined;
 
 interface History {
   present: Draft;
@@ -46,6 +55,8 @@ interface History {
   selected?: ComposerReference[];
   /** The selected cards of the window that wrote the text, until others are selected here. */
   selectedBefore?: ComposerReference[];
+  /** When the user has last gone on from it. */
+  leftAt?: string;
   /** What the draft began with last, and how that looked here. */
   initialPrompt?: string;
   initialText?: string;
@@ -88,7 +99,12 @@ export class ComposerDrafts {
     // An input method reports its unfinished word again and again, however long somebody looks at its proposals. Undo goes
     // back to the text from before the word.
     const joins = isTypingOn || history.isComposing || draft.text === history.present.text;
-    if (!joins) history.past = [...history.past.slice(1 - mostSteps), history.present];
+    const last = history.past.at(-1);
+    if (!joins) this.#add(history, { draft: history.present, over: history.initialPrompt });
+    else if (last && draft.text !== history.present.text) {
+      const at = timeNow();
+      history.past = [...history.past.slice(0, -1), { ...last, at, madeAt: at }];
+    }
     history.present = draft;
     this.#goOn(history);
     history.typedAt = typing ? now : undefined;
@@ -103,9 +119,10 @@ export class ComposerDrafts {
     const now = Date.now();
     const last = history.past.at(-1);
     const isAtOnce = !typing || history.isComposing || now - (history.typedAt ?? 0) < typingPauseMs;
-    if (isAtOnce && last && isChoice(last) && history.choosing === choice.of) {
-      history.past = [...history.past.slice(0, -1), { ...choice, undo: last.undo }];
-    } else history.past = [...history.past.slice(1 - mostSteps), choice];
+    if (isAtOnce && last && 'choice' in last && history.choosing === choice.of) {
+      history.past = history.past.slice(0, -1);
+      this.#add(history, { choice: { ...choice, undo: last.choice.undo } });
+    } else this.#add(history, { choice });
     this.#goOn(history);
     history.choosing = choice.of;
     history.typedAt = typing ? now : undefined;
@@ -122,18 +139,45 @@ export class ComposerDrafts {
   /** The words, or else what was chosen for them, have become a step of the canvas. */
   leaveToCanvas(key: string, part: 'words' | 'choices'): void {
     const history = this.#history(key);
-    const isLeft = (step: Step) => step !== 'canvas' && isWords(step) === (part === 'words');
-    const first = history.past.findIndex(isLeft);
-    history.past = history.past.flatMap((step, index) => (!isLeft(step) ? step : index === first ? 'canvas' : []));
+    history.past = history.past.filter((step) => isWords(step) !== (part === 'words'));
+    // The canvas has got nothing new: what was undone here before can still be redone.
+    history.future = history.future.map((step) => ({ ...step, at: timeNow() }));
     history.typedAt = undefined;
     history.choosing = undefined;
   }
 
-  /** What was done last at the bar is a step of the canvas. */
-  addStepOfCanvas(key: string): void {
-    const history = this.#history(key);
-    history.past = [...history.past.slice(1 - mostSteps), 'canvas'];
-    this.#goOn(history);
+  /** Whoever goes on to something else has written one thing, however often they have paused. */
+  leave(key: string): void {
+    const history = this.#histories.get(key);
+    if (!history) return;
+    const left = history.leftAt ?? '';
+    const steps: Step[] = [];
+    for (const step of history.past) {
+      const before = steps.at(-1);
+      const joined = before && before.at > left && isWords(before) && isWords(step) && joinedWords(before, step);
+      if (joined) steps.pop();
+      steps.push(joined || step);
+    }
+    const last = steps.at(-1);
+    // Whoever has deleted again what they wrote has done nothing.
+    const isNothing = last && 'draft' in last && last.draft.text === history.present.text;
+    history.past = isNothing ? steps.slice(0, -1) : steps;
+    history.leftAt = timeNow();
+    history.typedAt = undefined;
+    history.choosing = undefined;
+  }
+
+  /** The next step of undo or redo at each text that has one. */
+  nextSteps(direction: 'undo' | 'redo'): (StepTimes & { key: string })[] {
+    return [...this.#histories].flatMap(([key, history]) => {
+      const next = nextOf(history, direction === 'undo' ? 'past' : 'future');
+      return next ? { key, at: next.at, madeAt: next.madeAt } : [];
+    });
+  }
+
+  /** What has been done there stays as it is. */
+  forgetSteps(key: string): void {
+    this.#history(key).past = [];
   }
 
   /** Remembers the selected cards for the next window, in which the words would be without them. */
@@ -198,15 +242,18 @@ export class ComposerDrafts {
     const history = this.#history(key);
     if (history.initialPrompt === prompt) return;
     const isUntouched = ['', history.initialText?.trim()].includes(history.present.text.trim());
-    history.initialPrompt = prompt;
-    history.initialText = text;
-    if (isUntouched) {
+    const isReplaced = isUntouched && history.present.text.trim() !== text.trim();
+    if (isReplaced) {
       history.present = { ...history.present, text, caret: text.length };
       history.typedAt = undefined;
-      const isStepOfCanvas = [history.past, history.future].some((steps) => steps.at(-1) === 'canvas');
-      // Undo must not take away what nobody has written here.
-      if (!isStepOfCanvas) [history.past, history.future] = [history.past.filter(isChoice), []];
+    } else {
+      // The card has got the very words, or the user's own go on to stand over what it asks for.
+      const rebased = (step: Step) =>
+        'draft' in step && step.over === history.initialPrompt ? { ...step, over: prompt } : step;
+      [history.past, history.future] = [history.past.map(rebased), history.future.map(rebased)];
     }
+    history.initialPrompt = prompt;
+    history.initialText = text;
     this.#changed(key);
   }
 
@@ -223,23 +270,24 @@ export class ComposerDrafts {
 
   #step(key: string, from: 'past' | 'future', to: 'past' | 'future'): boolean {
     const history = this.#history(key);
-    const next = history[from].at(-1);
-    if (!next) {
-      if (history[to].includes('canvas')) return false;
-      // Whoever has undone all of it and goes on means no other work.
-      return history[to].length > 0 || history.present.text !== (history.initialText ?? '');
-    }
-    const isOfText = next !== 'canvas' && !isChoice(next);
+    const next = nextOf(history, from);
+    // Whoever has undone all of it and goes on means no other work.
+    if (!next) return history[to].length > 0 || history.present.text !== (history.initialText ?? '');
     history[from] = history[from].slice(0, -1);
-    history[to] = [...history[to], isOfText ? history.present : next];
+    const back = 'draft' in next ? { ...next, draft: history.present } : next;
+    history[to] = [...history[to], { ...back, at: timeNow() }];
     history.typedAt = undefined;
     history.choosing = undefined;
     history.isComposing = false;
-    if (next === 'canvas') return false;
-    if (isOfText) history.present = next;
-    else next[from === 'past' ? 'undo' : 'redo']();
+    if ('draft' in next) history.present = next.draft;
+    else next.choice[from === 'past' ? 'undo' : 'redo']();
     this.#changed(key);
     return true;
+  }
+
+  #add(history: History, step: { draft: Draft; over?: string } | { choice: Choice }): void {
+    const at = timeNow();
+    history.past = [...history.past.slice(1 - mostSteps), { ...step, at, madeAt: at }];
   }
 
   /** After something new nothing can be redone, and it joins nothing that came before. */
@@ -284,6 +332,21 @@ export class ComposerDrafts {
 }
 
 export const composerDrafts = new ComposerDrafts();
+
+const timeNow = () => new Date().toISOString();
+
+/** Undo must not take away what nobody has written here: words count as long as the card asks for what it did then. */
+function nextOf(history: History, stack: 'past' | 'future'): Step | undefined {
+  const next = history[stack].at(-1);
+  return next && 'draft' in next && next.over !== history.initialPrompt ? undefined : next;
+}
+
+function joinedWords(first: Step, last: Step): Step | undefined {
+  const { at, madeAt } = last;
+  if ('draft' in first && 'draft' in last) return { ...first, at, madeAt };
+  if (!('choice' in first && 'choice' in last)) return undefined;
+  return { ...last, choice: { ...last.choice, undo: first.choice.undo } };
+}
 
 function draftOf({ text: kept, attachments, footnotes = [] }: KeptDraft): Draft {
   const named = [...footnotes, ...attachments].map(({ composerToken, ...card }) => ({

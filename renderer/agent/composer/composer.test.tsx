@@ -150,11 +150,49 @@ test('undo takes back words and choices in the order in which they came, and lea
   ]);
 
   drafts.leaveToCanvas('bar', 'choices');
-  expect(walk('undo', 3)).toEqual([['A lake at night', 4], 'canvas', ['A lake', 4]]);
-  expect(walk('redo', 3)).toEqual([['A lake at night', 4], 'canvas', ['A sea', 4]]);
+  expect(walk('undo', 2)).toEqual([
+    ['A lake at night', 4],
+    ['A lake', 4],
+  ]);
+  expect(walk('redo', 2)).toEqual([
+    ['A lake at night', 4],
+    ['A sea', 4],
+  ]);
+});
 
-  drafts.addStepOfCanvas('bar');
-  expect(walk('undo', 2)).toEqual(['canvas', ['A lake at night', 4]]);
+test('what was written at a card in one visit is one step, and counts only over what the card asked for then', () => {
+  vi.useFakeTimers({ now: 0 });
+  const drafts = new ComposerDrafts();
+  const write = (text: string) => {
+    vi.advanceTimersByTime(1_000);
+    drafts.write('card', { text, caret: 0, attachments: [] }, 'letters');
+  };
+  const step = (direction: 'undo' | 'redo') => {
+    vi.advanceTimersByTime(1);
+    if (!drafts.nextSteps(direction).length) return undefined;
+    drafts[direction]('card');
+    return drafts.read('card').text;
+  };
+  drafts.takeInitialPrompt('card', 'A lake');
+  for (const text of ['A lake at', 'A lake at night']) write(text);
+  drafts.leave('card');
+  for (const text of ['A lake at night in', 'A lake at night in May', 'A lake at night in']) write(text);
+  drafts.leave('card');
+  write('A');
+  write('A lake at night in');
+  drafts.leave('card');
+  expect([step('undo'), step('undo'), step('undo')]).toEqual(['A lake at night', 'A lake', undefined]);
+  expect([step('redo'), step('redo'), step('undo')]).toEqual([
+    'A lake at night',
+    'A lake at night in',
+    'A lake at night',
+  ]);
+
+  expect(step('undo')).toBe('A lake');
+  drafts.takeInitialPrompt('card', 'A sea');
+  expect([drafts.read('card').text, step('redo')]).toEqual(['A sea', undefined]);
+  drafts.takeInitialPrompt('card', 'A lake');
+  expect(step('redo')).toBe('A lake at night');
 });
 
 test('undo takes back a word of an input method whole, however long its proposals were looked at', () => {

@@ -12,6 +12,7 @@ import { invokeRuntimeCommand } from './invoke-runtime-command.js';
 import { Listeners } from './listeners.js';
 import { mergeBootstrapSnapshot } from './merge-bootstrap-snapshot.js';
 import { noteAnswer } from './order-times.js';
+import { hearPageSteps } from './page-steps.js';
 import {
   addUnreadSession,
   hasFailedAnew,
@@ -91,6 +92,8 @@ export class SnapshotReplica implements WorkspaceReplica {
       this.#followAccount(bridge),
       // Subscribed before the request leaves, so that no event after it is missed.
       bridge.subscribe((event) => this.#receive(event)),
+      // The buttons of undo and redo are drawn from both.
+      hearPageSteps(this.#listeners.tell),
     ];
     void this.invoke({ type: 'bootstrap' });
     return () => {

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
-import { nextRenaming, renameVevavi, takeBackRenaming } from './vevavi-renamings.js';
+import { endOfMoved, madeAt } from '../../../shared/vevavi/history-entries.js';
+import { nextPageStep, takePageStep } from './page-steps.js';
+import { renameVevavi } from './vevavi-renamings.js';
 import type { InvokeCommand, WorkspaceReplica } from './workspace-state.js';
 
 test('undo and redo take back renamings in turn with the other changes of the open canvas, where they were made', async () => {
@@ -15,22 +17,23 @@ test('undo and redo take back renamings in turn with the other changes of the op
     return {};
   };
   const isOffered = (direction: 'undo' | 'redo') =>
-    nextRenaming(snapshot as unknown as AppSnapshot, direction) !== undefined;
+    nextPageStep(snapshot as unknown as AppSnapshot, direction) !== undefined;
   const replica = { getState: () => ({ snapshot }), invoke } as unknown as WorkspaceReplica;
   const titles = () => canvases.map(({ title }) => title).join(' ');
   const open = (id: string, its: typeof entries) => {
     entries = its;
     snapshot.activeVevavi = { id, vevaviHistory: { entries } };
   };
-  const change = (direction: 'undo' | 'redo') => {
+  const change = (direction: 'undo' | 'redo', moved?: (typeof entries)[number]) => {
     vi.advanceTimersByTime(1);
-    open(snapshot.activeVevavi.id, [{ id: 'change', direction, createdAt: new Date().toISOString() }, ...entries]);
+    const id = `change${moved ? endOfMoved(madeAt(moved)) : ''}`;
+    open(snapshot.activeVevavi.id, [{ id, direction, createdAt: new Date().toISOString() }, ...entries]);
   };
   /** Answers what the step has taken back. */
   const step = async (direction: 'undo' | 'redo') => {
     vi.advanceTimersByTime(1);
     const wasOffered = isOffered(direction);
-    const isTaken = await takeBackRenaming(replica, direction);
+    const isTaken = (await takePageStep(replica, direction)) !== undefined;
     expect(wasOffered).toBe(isTaken);
     if (isTaken) return titles();
     const taken = entries.find((entry) => entry.direction === direction);
@@ -38,7 +41,7 @@ test('undo and redo take back renamings in turn with the other changes of the op
       snapshot.activeVevavi.id,
       entries.filter((entry) => entry !== taken),
     );
-    if (taken) change(direction === 'undo' ? 'redo' : 'undo');
+    if (taken) change(direction === 'undo' ? 'redo' : 'undo', taken);
     return taken ? 'change' : 'nothing';
   };
   vi.useFakeTimers();
@@ -62,6 +65,16 @@ test('undo and redo take back renamings in turn with the other changes of the op
     expect([await step('undo'), await step('undo'), await step('undo')]).toEqual(['change', 'Poster b c', 'change']);
     expect([await step('redo'), await step('redo'), await step('redo')]).toEqual(['change', 'Film b c', 'change']);
   }
+  // After a new change there is nothing to redo, also once that is undone.
+  expect([await step('undo'), await step('undo')]).toEqual(['change', 'Poster b c']);
+  entries = entries.filter(({ direction }) => direction === 'undo');
+  change('undo');
+  expect([await step('redo'), await step('undo'), await step('redo'), await step('redo')]).toEqual([
+    'nothing',
+    'change',
+    'change',
+    'nothing',
+  ]);
   // The first of these changes can't be taken back any more, so neither can the name before it.
   open('a', []);
   await renameVevavi(replica, { vevaviId: 'a', to: 'Book' });

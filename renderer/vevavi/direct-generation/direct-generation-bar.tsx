@@ -26,11 +26,11 @@ import {
 import { generationOutlook } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
 import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from './paid-run.js';
+import { barKey } from './prompt-steps.js';
 import { pictureOf, References } from './reference-chips.js';
-import { stepInBar } from './step-in-bar.js';
 import type { GenerationSettings } from './store-entries.js';
 import type { AgentAtCard } from './use-agent-at-card.js';
-import { barKey, useBarPrompt } from './use-bar-prompt.js';
+import { useBarPrompt } from './use-bar-prompt.js';
 import { cardEntry, useCardEntry } from './use-card-entry.js';
 import { useDetachablePicker } from './use-detachable-picker.js';
 import { useIsWriting } from './use-is-writing.js';
@@ -94,7 +94,6 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         candidates={candidates}
         model={model}
         isSending={order.state === 'sent' || isBeingMade}
-        isJustSent={order.state === 'sent'}
         parameters={shownParameters}
         onSettingsChange={change}
         onGenerate={(request) => void generate(request)}
@@ -103,6 +102,9 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
     </>
   );
 }
+
+/** What is done at a card takes its turn with the other steps of the canvas. */
+const leaveToCanvas = () => false;
 
 const isSameChoice = (one: Record<string, string>, other: Record<string, string>) =>
   Object.entries(one).every(([name, value]) => other[name] === value);
@@ -114,8 +116,6 @@ interface GenerationFormProps extends Omit<DirectGenerationBarProps, 'onGenerate
   candidates: readonly DirectModel[];
   model: DirectModel;
   isSending: boolean;
-  /** Undo takes back the order then, and not its words. */
-  isJustSent: boolean;
   parameters: Record<string, string>;
   onSettingsChange(modelId: string, parameters?: Record<string, string>): void;
   onGenerate(request: DirectGenerationRequest): void;
@@ -150,8 +150,6 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
 
   const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
     submitWithKey(event);
-    const isInPrompt = (event.target as Element).closest('.composer__editor');
-    if (!isInPrompt && !props.isJustSent && stepInBar(event, props.entryKey)) return;
     if (event.key !== 'Escape' || !picker.expanded || open || event.nativeEvent.isComposing) return;
     event.stopPropagation();
     picker.toggleExpanded();
@@ -209,8 +207,8 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         onInsert={(inserted, { start, end }) =>
           prompt.write(prompt.text.slice(0, start) + inserted + prompt.text.slice(end), start + inserted.length)
         }
-        onUndo={() => !props.isJustSent && prompt.undo()}
-        onRedo={prompt.redo}
+        onUndo={leaveToCanvas}
+        onRedo={leaveToCanvas}
       />
       <Foot
         {...props}

@@ -22,8 +22,9 @@ import {
   parameterText,
   promptToBegin,
 } from './direct-generation-model.js';
+import { barKey } from './prompt-steps.js';
 import { storeEntries } from './store-entries.js';
-import { barKey, insertReferenceToken, writeInBar } from './use-bar-prompt.js';
+import { insertReferenceToken, writeInBar } from './use-bar-prompt.js';
 
 const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =>
   ({

@@ -1,10 +1,12 @@
 import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
+import { tellPageSteps } from '../../app/replica/page-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { nodeDraft } from '../rules/node-content.js';
-import { barKey } from './use-bar-prompt.js';
+import { barKey, promptKeys, textKey } from './prompt-steps.js';
 import { cardEntry } from './use-card-entry.js';
+import { isWritingAt } from './use-is-writing.js';
 
 /** What the user has set for a picture or film. */
 export interface GenerationSettings {
@@ -19,12 +21,9 @@ export interface TextRequest {
   modelId: string;
 }
 
-/** The key under which the bar of a text card keeps it. */
-export const textKey = (nodeId: string) => `write ${nodeId}`;
-
 /**
  * Gives drafts what was entered at their bars, so that everybody reads it at the card: the agent, a copy, another computer.
- * At a finished card it is a wish that the user has not sent yet, and stays in the page.
+ * At a finished card it is a wish that the user has not sent yet, and stays in the page, with its steps for undo.
  */
 export async function storeEntries(
   context: Pick<VevaviContext, 'conversation' | 'invoke'>,
@@ -32,8 +31,10 @@ export async function storeEntries(
 ): Promise<void> {
   const { conversation, invoke } = context;
   if (!conversation) return;
-  const drafts = conversation.nodes.filter((node) => nodeDraft(node) && (!nodeId || node.id === nodeId));
-  for (const node of drafts) {
+  const cards = conversation.nodes.filter(({ id }) => !nodeId || id === nodeId);
+  for (const { id } of cards) for (const key of promptKeys(id)) composerDrafts.leave(key);
+  tellPageSteps();
+  for (const node of cards.filter(nodeDraft)) {
     const entry = entryAt(node);
     if (!entry) continue;
     const command = { type: 'vevavi.node.update', sessionId: conversation.id, nodeId: node.id } as const;
@@ -44,22 +45,22 @@ export async function storeEntries(
       if (!intent || !isStored) continue;
       const lastStep = lastStepId(context);
       isStored = Boolean(await invoke({ ...command, ...intent }));
-      // What is first asked of a new card goes with that, and has no step.
-      if (lastStepId(context) !== lastStep) composerDrafts.leaveToCanvas(entry.key, part);
+      // What is first asked of a new card goes with that, and has no step but for who is still writing there.
+      const isStep = lastStepId(context) !== lastStep;
+      if (isStored && (isStep || !isWritingAt(node.id))) composerDrafts.leaveToCanvas(entry.key, part);
     }
     if (isStored) entry.settle();
   }
 }
 
-/** Keeps the order in which a reference was changed and words were written, so that undo takes back what came last. */
+/** Changes a reference after the words before it have got their own step, so that undo takes back what came last. */
 export async function changeReferences(
-  context: Pick<VevaviContext, 'conversation'>,
+  context: Pick<VevaviContext, 'conversation' | 'invoke'>,
   nodeId: string,
   change: () => Promise<void>,
 ): Promise<void> {
-  const lastStep = lastStepId(context);
+  await storeEntries(context, nodeId);
   await change();
-  if (lastStepId(context) !== lastStep) composerDrafts.addStepOfCanvas(barKey(nodeId));
 }
 
 const lastStepId = ({ conversation }: Pick<VevaviContext, 'conversation'>) =>

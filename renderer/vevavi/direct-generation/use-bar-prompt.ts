@@ -6,6 +6,7 @@ import {
 } from '../../../shared/generation/prompt-references.js';
 import { composerDrafts, type Typing } from '../../agent/composer/composer-drafts.js';
 import { useNewest } from '../../app/ui/use-newest.js';
+import { barKey } from './prompt-steps.js';
 
 interface BarPromptInput {
   /** What the card itself asks for. */
@@ -13,9 +14,6 @@ interface BarPromptInput {
   /** The order is that in which the model gets them. */
   referenceIds: readonly string[];
 }
-
-/** The key under which the bar of a card keeps what the user enters there. */
-export const barKey = (nodeId: string) => `generate ${nodeId}`;
 
 /** Goes on in the prompt of a card, at its end. */
 export function writeInBar(nodeId: string, text: string): void {
@@ -44,8 +42,6 @@ export function useBarPrompt(key: string, input: BarPromptInput) {
     text,
     caret: shown(draft.text.slice(0, draft.caret)).length,
     write,
-    undo: () => composerDrafts.undo(key),
-    redo: () => composerDrafts.redo(key),
     insertReference: (nodeId: string) => write(insertReferenceToken(text, nodeId)),
   };
 }

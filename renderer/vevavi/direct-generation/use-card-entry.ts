@@ -4,6 +4,7 @@ import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { Listeners } from '../../app/replica/listeners.js';
 
 const listeners = new Listeners();
+export const hearCardEntries = listeners.subscribe;
 
 interface Change<Values> {
   /** What was to be seen before it. */

@@ -6,10 +6,12 @@ import { hear } from '../../app/ui/hear.js';
  * would be orders to the canvas.
  */
 export function useIsWriting(nodeId: string): boolean {
-  return useSyncExternalStore(hearFocus, () => {
-    const form = document.activeElement?.closest('form.generation-bar');
-    return form?.closest<HTMLElement>('.node-bar')?.dataset.id === nodeId;
-  });
+  return useSyncExternalStore(hearFocus, () => isWritingAt(nodeId));
+}
+
+export function isWritingAt(nodeId: string): boolean {
+  const form = document.activeElement?.closest('form.generation-bar');
+  return form?.closest<HTMLElement>('.node-bar')?.dataset.id === nodeId;
 }
 
 const hearFocus = (changed: () => void) => hear(document, { focusin: changed, focusout: changed });

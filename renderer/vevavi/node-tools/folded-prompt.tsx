@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
@@ -16,9 +16,9 @@ import type {
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { promptToBegin } from '../direct-generation/direct-generation-model.js';
 import { DirectGenerationFailureStrip } from '../direct-generation/paid-run.js';
-import { type TextRequest, textKey } from '../direct-generation/store-entries.js';
-import { barKey } from '../direct-generation/use-bar-prompt.js';
-import { cardEntry } from '../direct-generation/use-card-entry.js';
+import { barKey, textKey } from '../direct-generation/prompt-steps.js';
+import type { TextRequest } from '../direct-generation/store-entries.js';
+import { cardEntry, hearCardEntries } from '../direct-generation/use-card-entry.js';
 import { useIsWriting } from '../direct-generation/use-is-writing.js';
 import { partlyMadeBy } from '../rules/direct-generation-runs.js';
 import { currentRevision, nodeDraft, wasFilledSince } from '../rules/node-content.js';
@@ -35,7 +35,10 @@ interface PromptLine {
   /** Something was paid for and has only to be fetched. */
   isPaidFor?: boolean;
   icon?: IconName;
+  /** What it was made from, or is to be. */
   words?: string;
+  /** What the user has written over that and not sent yet. */
+  readWritten?(): string | undefined;
   /** What the line says where nothing was written. */
   otherwise: MessageKey;
 }
@@ -44,7 +47,8 @@ export const textLine = ({ node, run, busy, historicalPrompt }: TextGenerationBa
   node,
   run,
   isAtWork: busy,
-  words: cardEntry<TextRequest>(textKey(node.id)).read()?.prompt ?? initialTextPrompt(node, historicalPrompt),
+  words: initialTextPrompt(node, historicalPrompt),
+  readWritten: () => cardEntry<TextRequest>(textKey(node.id)).read()?.prompt,
   otherwise: 'directGeneration.textPlaceholder',
 });
 
@@ -56,7 +60,8 @@ export function mediaLine(input: DirectGenerationBarInput): PromptLine {
     run,
     order: orderStrip(input, run),
     isPaidFor: input.openOrder === 'fetchable',
-    words: composerDrafts.written(barKey(node.id))?.text ?? promptToBegin(node, referenceNodes),
+    words: promptToBegin(node, referenceNodes),
+    readWritten: () => composerDrafts.written(barKey(node.id))?.text,
     otherwise: `directGeneration.${isVideo ? 'video' : 'image'}Placeholder`,
   };
 }
@@ -91,6 +96,13 @@ function saysWhy(node: VevaviNode, run: AgentRun | undefined): boolean {
   return !wasFilledSince(node, run.createdAt) || partlyMadeBy(run) !== undefined;
 }
 
+function hearWritten(changed: () => void): () => void {
+  const ends = [composerDrafts.subscribe(changed), hearCardEntries(changed)];
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
 /**
  * What a card is made with, in one line until the user calls for the whole bar. Whatever becomes of an order, that stays with
  * the hand: it would lie over other cards, and take the next keys.
@@ -103,6 +115,7 @@ export function FoldedPrompt({
   isPaidFor = false,
   icon = isPaidFor ? 'download' : saysWhy(node, run) ? 'warning' : 'edit',
   words = '',
+  readWritten,
   otherwise,
   children,
 }: PromptLine & { children: ReactNode }): ReactNode {
@@ -110,6 +123,7 @@ export function FoldedPrompt({
   const isEmpty = nodeDraft(node) !== undefined || !(node.data.description?.trim() || node.data.items?.length);
   const content = isEmpty ? 'nothing' : (currentRevision(node)?.id ?? '');
   const isWriting = useIsWriting(node.id);
+  const newest = useSyncExternalStore(hearWritten, () => readWritten?.());
   const { view } = useWindowParts();
   const isOpen = useVevaviView(({ promptCalledAt: at }) => at === 'line' || (at === 'card' && isEmpty));
   const calledFor = useRef(content);
@@ -119,7 +133,7 @@ export function FoldedPrompt({
   }, [isWriting, isAtWork, content, view]);
   // The card may be filled while the user goes on in the prompt. The question before anything is paid for answers a press, too.
   if (isOpen || isWriting || isAtWork || run?.status === 'waiting_approval') return children;
-  const written = replaceReferenceTokens(words, () => '').trim();
+  const written = replaceReferenceTokens(newest ?? words, () => '').trim();
   const line = written || t(otherwise);
   // Where nothing was written, a line would only take room from other cards.
   const isBare = !written && !isEmpty;

@@ -49,7 +49,7 @@ export function ToolBar(props: ToolBarProps): ReactNode {
       aria-describedby={noteId}
       onKeyDown={(event) => {
         submitWithKey(event);
-        if (stepInBar(event, entryKey)) return;
+        if (isTool && stepInBar(event, entryKey)) return;
         if (isTool && stepOfKey(event)) keepFromCanvas(event);
         if (event.key !== 'Escape' || event.nativeEvent.isComposing || hasOpenList(event.currentTarget)) return;
         event.stopPropagation();

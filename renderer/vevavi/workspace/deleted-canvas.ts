@@ -1,4 +1,5 @@
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import { lastPageWorkAt } from '../../app/replica/page-steps.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import { hear } from '../../app/ui/hear.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
@@ -39,7 +40,12 @@ export function tellOfDeletedCanvas(context: VevaviContext): boolean {
   if (!deletion) return false;
   const { deletedAt } = deletion;
   const isLater = ({ createdAt }: { createdAt: string }) => createdAt > deletedAt;
-  if (conversation?.vevaviHistory.entries.some(isLater) || snapshot?.activeSession?.runs.some(isLater)) {
+  const writtenAt = lastPageWorkAt(snapshot);
+  if (
+    conversation?.vevaviHistory.entries.some(isLater) ||
+    snapshot?.activeSession?.runs.some(isLater) ||
+    (writtenAt !== undefined && writtenAt > deletedAt)
+  ) {
     deletion = undefined;
     return false;
   }

@@ -1,7 +1,7 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { conversationRuns } from '../../agent/references/run-classification.js';
 import { orderedAt } from '../../app/replica/order-times.js';
-import { lastRenamedAt } from '../../app/replica/vevavi-renamings.js';
+import { lastPageWorkAt } from '../../app/replica/page-steps.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isDirectGenerationRun, isUnderWay } from '../rules/direct-generation-runs.js';
@@ -28,10 +28,10 @@ export function lastOrderedAt(shown: Shown): string | undefined {
   return order && orderedAt(order);
 }
 
-/** An order or another name for the canvas is work like any other: what was undone before it, nobody redoes. */
+/** An order, another name for the canvas or words at a card are work like any other: what was undone before, nobody redoes. */
 export function hasGoneOnSince(shown: Shown): boolean {
   const undone = shown.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'redo');
-  const others = [lastOrderedAt(shown), lastRenamedAt(shown.snapshot)];
+  const others = [lastOrderedAt(shown), lastPageWorkAt(shown.snapshot)];
   return undone !== undefined && others.some((time) => time !== undefined && time > undone.createdAt);
 }
 

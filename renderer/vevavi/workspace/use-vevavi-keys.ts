@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { nextPageStep } from '../../app/replica/page-steps.js';
 import { hear } from '../../app/ui/hear.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
@@ -166,12 +167,14 @@ async function onceOpen(context: VevaviContext, act: () => void): Promise<void> 
 }
 
 /** Keys belong to the canvas while it shows and nobody writes, uses a button or copies a marked text. */
-function isForVevavi({ conversation, library }: VevaviContext, event: KeyboardEvent): boolean {
+function isForVevavi(context: VevaviContext, event: KeyboardEvent): boolean {
+  const { conversation, library } = context;
   if (!conversation || library.getState().libraryOpen || isModalLayerOpen()) return false;
   // Somebody else has used the key, but for the space bar, of which the graph view takes note at every press.
   if (event.defaultPrevented && event.key !== ' ') return false;
   const target = event.target instanceof Element ? event.target : undefined;
-  if (target?.closest(fields) && !stepsCanvas(target, event) && !pastesIntoNewCanvas(target, event)) return false;
+  if (target?.closest(fields) && !stepsCanvas(context, target, event) && !pastesIntoNewCanvas(target, event))
+    return false;
   if (target?.closest(buttons) && !hasPrimary(event) && !isLetter(event)) return false;
   const copiesText = isKey(event, 'c') && hasPrimary(event) && !event.shiftKey && !getSelection()?.isCollapsed;
   return !copiesText;
@@ -187,11 +190,16 @@ function unmarkText(): void {
 }
 
 /**
- * Where nothing was written, undo and redo mean the canvas. A message or the bar of a card has kept the steps by now that are
- * for what was entered there.
+ * Where nothing was written, undo and redo mean the canvas. A message has kept the steps by now that are for what was entered
+ * there. Those at a card are among the steps of the canvas, but whoever holds the keys there means its words alone.
  */
-const stepsCanvas = (target: Element, event: KeyboardEvent) =>
-  hasPrimary(event) && !event.altKey && !event.repeat && /^[zy]$/.test(pressedKey(event)) && target.matches(unwritten);
+function stepsCanvas({ snapshot }: VevaviContext, target: Element, event: KeyboardEvent): boolean {
+  const key = pressedKey(event);
+  if (!hasPrimary(event) || event.altKey || !/^[zy]$/.test(key) || !target.matches(unwritten)) return false;
+  const direction = key === 'z' && !event.shiftKey ? 'undo' : 'redo';
+  const nodeId = target.closest<HTMLElement>('.node-bar')?.dataset.id;
+  return !event.repeat || (nodeId !== undefined && nextPageStep(snapshot, direction)?.nodeId === nodeId);
+}
 const unwritten = '.composer__editor, .is-unwritten, .generation-bar :is(select, textarea)';
 
 /** Whoever pastes right after making a canvas means that, and not its name. */

@@ -9,11 +9,11 @@ import type {
   VevaviViewport,
 } from '../../../shared/contracts/vevavi.js';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
-import { isAgentsEntry } from '../../../shared/vevavi/history-entries.js';
+import { isAgentsEntry, returnPrefix } from '../../../shared/vevavi/history-entries.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { orderedAt } from '../../app/replica/order-times.js';
-import { lastRenamedAt, takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
+import { lastPageWorkAt, takePageStep } from '../../app/replica/page-steps.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
@@ -59,9 +59,10 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const { geometry, invoke, ownMoves } = context;
   await geometry.settled();
   if (direction === 'undo') await pictureSoonMade();
-  if (direction === 'undo' ? tellOfDeletedCanvas(context) : hasGoneOnSince(context)) return;
-  if (direction === 'undo' && callOffFiles(context, lastDoneAt(context))) return;
-  if (await takeBackRenaming(context.replica, direction)) return;
+  if (direction === 'undo' && (tellOfDeletedCanvas(context) || callOffFiles(context, lastDoneAt(context)))) return;
+  const beside = await takePageStep(context.replica, direction);
+  if (beside?.nodeId) await showPrompt(context, beside.nodeId, direction);
+  if (beside || (direction === 'redo' && hasGoneOnSince(context))) return;
   const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
   if (lastOrder) {
     await takeBackOrders(context, [lastOrder]);
@@ -81,11 +82,17 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   tellOrders();
 }
 
-/** When the user has last changed the canvas, ordered something, or written a name. */
+/** The words of a prompt can be seen at its card when that is selected. */
+async function showPrompt(context: VevaviContext, nodeId: string, direction: 'undo' | 'redo'): Promise<void> {
+  if (selectionKey(context.view.getState().selectedNodeIds) === nodeId) return;
+  await goOnWithReturned(context, direction, [nodeId], false);
+}
+
+/** When the user has last changed the canvas, ordered something, or written a name or at a card. */
 const lastDoneAt = (context: VevaviContext) => [
   lastChangeOf(context)?.createdAt,
   lastOrderedAt(context),
-  lastRenamedAt(context.snapshot),
+  lastPageWorkAt(context.snapshot),
 ];
 
 const lastChangeOf = ({ conversation }: VevaviContext) =>
@@ -197,7 +204,9 @@ async function showChanges(
   if (now.nodes === before.nodes || view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
   const isOnlyAdded = returned.every((id) => !known.has(id)) && isSomethingInView(flow, stage.current);
   await goOnWithReturned(context, direction, returned, direction === 'redo' && (Boolean(earlier) || isOnlyAdded));
-  if (direction === 'undo' && !returned.length) selectSources(context, before, selected);
+  // What has come from the trash was made from nothing just now.
+  const isMade = !takenId?.startsWith(returnPrefix);
+  if (direction === 'undo' && isMade && !returned.length) selectSources(context, before, selected);
 }
 
 /** What is to be made on the card. */

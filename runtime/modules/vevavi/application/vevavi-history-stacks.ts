@@ -1,5 +1,5 @@
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
-import { entriesOfEach } from '../../../../shared/vevavi/history-entries.js';
+import { endOfMoved, entriesOfEach, returnPrefix } from '../../../../shared/vevavi/history-entries.js';
 import type { Clock } from '../../../kernel/clock.js';
 import { addRelation, isReachable, relationsBySource } from '../domain/relation-graph.js';
 import {
@@ -117,7 +117,8 @@ export class VevaviHistoryStacks {
       } else if (!isFirstEntry || !this.#isOfNewCards(vevaviId, difference)) {
         const id = shared ? undefined : undoneWith;
         const step = this.#stepByOrder(vevaviId, difference, orderedAt);
-        const idPrefix = isByAgent ? prefixOfOrder(orderedAt) : '';
+        const isReturn = difference.nodes.some(({ trashedAt }) => trashedAt !== undefined);
+        const idPrefix = isByAgent ? prefixOfOrder(orderedAt) : isReturn ? returnPrefix : '';
         this.insertRevision(vevaviId, 'undo', { id, idPrefix, reason, ...step });
         if (!isByAgent) for (const nodeId of difference.addedNodeIds) this.#beingMade.add(nodeId);
       }
@@ -225,10 +226,19 @@ export class VevaviHistoryStacks {
     direction: VevaviHistoryDirection,
     {
       idPrefix,
-      id = `${idPrefix}${this.#deps.createId()}`,
+      madeAt,
+      id = `${idPrefix}${this.#deps.createId()}${madeAt === undefined ? '' : endOfMoved(madeAt)}`,
       orderedAt,
       ...entry
-    }: { idPrefix: string; id?: string; reason: string; step: VevaviHistoryDifference; orderedAt?: string },
+    }: {
+      idPrefix: string;
+      /** Set for what undo or redo has taken from the other stack. */
+      madeAt?: string;
+      id?: string;
+      reason: string;
+      step: VevaviHistoryDifference;
+      orderedAt?: string;
+    },
   ): void {
     const { history, clock } = this.#deps;
     const time = orderedAt ? { createdAt: orderedAt, isEarlier: true } : { createdAt: clock.now().toISOString() };

@@ -1,6 +1,7 @@
 import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
+import { madeAt } from '../../../../shared/vevavi/history-entries.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviRows } from '../domain/vevavi-history-difference.js';
 import type {
@@ -257,6 +258,7 @@ export class VevaviRevisionService {
                 },
               },
               idPrefix: prefixOf(entryId),
+              madeAt: madeAt(entry),
             });
             return [...changes, { type: 'history.replaced', vevaviHistory: listedHistory(documents, vevaviId) }];
           },
@@ -307,7 +309,12 @@ export class VevaviRevisionService {
       const taken = stepEffects.take(vevaviId, entry, next, isAbandoned);
       if (!stepEffects.isSeen(vevaviId, taken)) continue;
       if (!isAbandoned) {
-        historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back, idPrefix: prefixOf(id) });
+        historyStacks.insertRevision(vevaviId, otherStack, {
+          reason,
+          step: taken.back,
+          idPrefix: prefixOf(id),
+          madeAt: madeAt(entry),
+        });
       }
       next = taken.next;
       stepCount += 1;
