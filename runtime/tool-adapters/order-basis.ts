@@ -1,4 +1,5 @@
 import type { VevaviNodeData, VevaviNodeDraft } from '../../shared/contracts/vevavi.js';
+import { promptForAgent } from '../../shared/generation/prompt-references.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { hashToolJson } from '../kernel/tool-json.js';
 import type { VevaviDocumentNode } from '../modules/vevavi/domain/vevavi-document.js';
@@ -48,7 +49,11 @@ export function assertOrderBasis(
     // Two orders of one answer for the same card are meant.
     if (card && isTarget && currentRevision(services, card)?.agentRunId === agentRunId) continue;
     const isMade = isTarget && aspect === 'content' && card?.data.items?.length;
-    throw outdatedOrder(isMade ? madeMeanwhile : `${changes[card ? aspect : 'card']}: ${nodeId}. Read it again`);
+    const asked =
+      card && aspect === 'request' ? ` ${JSON.stringify(promptForAgent(requestOf(card).prompt ?? ''))}` : '';
+    throw outdatedOrder(
+      isMade ? madeMeanwhile : `${changes[card ? aspect : 'card']}:${asked} ${nodeId}. Read it again`,
+    );
   }
 }
 

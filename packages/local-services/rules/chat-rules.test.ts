@@ -1247,6 +1247,17 @@ describe('in a conversation', () => {
     expect(canvas.say('画一条船')).toBe('没有成功：本地服务做不了这个修改');
   });
 
+  it.each([
+    ['This card asks for something else now: "A red \\"boat\\"" n1. Read it again', ['--prompt', 'A red "boat"']],
+    ['The user has confirmed aspect-ratio 16:9. Order it with --aspect-ratio 16:9, or change the card', ['16:9']],
+  ])('asks anew, and once, for what the card says since the user has changed it: %s', (refusal, changed) => {
+    const canvas = automaticCanvas();
+    canvas.answers.set('ambrel_cli', refusal);
+    canvas.say('Draw a boat');
+    expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(2);
+    expect(promptOf(canvas)).toMatchObject({ targetNodeId: 'n1', args: expect.arrayContaining(changed) });
+  });
+
   it('keeps to itself what tools tell models alone', () => {
     const canvas = automaticCanvas();
     const refusal = 'This card shows something else now: 541a8a5d-4ab3-4c3b-a523-c0a9041df0d4. Read it again';

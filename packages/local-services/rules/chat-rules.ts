@@ -10,7 +10,7 @@ import { doubtAbout, isOrdered } from './clear-wishes.js';
 import { planFilm } from './film-plan.js';
 import { currentWishes, type Goal, goalIn, isWork, type Wish, wishesIn, wishOfPage } from './goal.js';
 import { ideaBoard } from './idea-board.js';
-import { changePicture, makeMedia } from './make-media.js';
+import { changePicture, makeMedia, orderAsChanged } from './make-media.js';
 import { makePage } from './make-page.js';
 import { keepPicture, tellPrompt } from './picture-menu.js';
 import { offerFor, replyTo } from './small-talk.js';
@@ -60,7 +60,9 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (added > 0 && !language.wishes.stop.test(wordsIn(events).at(-1) ?? '')) return stepBefore(task, added, request);
   const { say, grammar } = language;
   const latest = events.at(-1);
-  if (latest && 'call' in latest && !latest.result) return [{ text: failureOf(latest.text, language) }];
+  if (latest && 'call' in latest && !latest.result) {
+    return orderAsChanged(task, latest) ?? [{ text: failureOf(latest.text, language) }];
+  }
   const skill = takeInSkill(task, request);
   if (skill) return skill;
   const { wishes, task: current } = currentWishes(task);

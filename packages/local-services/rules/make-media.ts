@@ -6,7 +6,7 @@ import { isOrdered } from './clear-wishes.js';
 import { readShot, replaceShot } from './film-shots.js';
 import { goalIn, plainly, secondsIn, wishOfPage } from './goal.js';
 import { numberOf, numeral, ordinalOf } from './numbers.js';
-import { type Task, wordsIn } from './task.js';
+import { type Task, type TaskEvent, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
 import { blankIn, capitalized, subjectIn, topicIn } from './topic.js';
@@ -95,6 +95,28 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const args = [model, '--prompt', prompt, ...inputs, ...options];
   const call = { mode: 'execute', args, description: prompt, assetVersionIds, targetNodeId: target, sourceNodeIds };
   return callTool(task, tools.generate, call) ?? ready;
+}
+
+const askedNow = /asks for something else now: ("(?:[^"\\]|\\.)*")/;
+const confirmedNow = /Order it with --([\w-]+) (.+?), or change the card/;
+
+/**
+ * Asks once more, with what the card asks for since the user has changed it: nothing was ordered, and the next question is
+ * about that. Nothing where the refusal does not say so, or the same was refused before.
+ */
+export function orderAsChanged(task: Task, { call, text }: Extract<TaskEvent, { call: object }>) {
+  const { args } = call.arguments;
+  if (call.name !== tools.generate || !Array.isArray(args)) return undefined;
+  const [, words] = askedNow.exec(text) ?? [];
+  const [, option = 'prompt', value = words && String(JSON.parse(words))] = confirmedNow.exec(text) ?? [];
+  if (!value?.trim()) return undefined;
+  const place = args.indexOf(`--${option}`);
+  const changed = place < 0 ? [...args, `--${option}`, value] : args.with(place + 1, value);
+  const wasRefused = task.events.some(
+    (event) => 'call' in event && JSON.stringify(event.call.arguments.args) === JSON.stringify(changed),
+  );
+  const description = changed[args.indexOf('--prompt') + 1];
+  return wasRefused ? undefined : callTool(task, tools.generate, { ...call.arguments, args: changed, description });
 }
 
 /** "Make the background blue" needs a picture: a selected one, or else the one that was just made. */

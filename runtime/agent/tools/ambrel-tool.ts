@@ -183,7 +183,11 @@ async function generate(
       ...paidGenerationApproval(),
       capability: AMBREL_CLI_EXECUTE_CAPABILITY,
       ...(isFetch ? fetchQuestion(context) : generationQuestion(context, input, prepare)),
-      assertCurrent: () => assertOrderBasis(services, { vevaviId, agentRunId, input }),
+      assertCurrent() {
+        // It names what the card asks for now, so that the agent can ask anew with that.
+        if (!isFetch) assertAsDraftAsks(context, input);
+        assertOrderBasis(services, { vevaviId, agentRunId, input });
+      },
       signal: context.signal,
     });
     return await runApproved(context, approval, {

@@ -98,6 +98,23 @@ it('takes the question back when the card asks for something else, or its source
   }
 });
 
+it.each([
+  [{ prompt: 'A red boat' }, 'asks for something else now: "A red boat"'],
+  [{ prompt: 'A boat' }, 'asks for something else now: "A boat"'],
+  [
+    { prompt: 'A blue boat', generation: { kind: 'image', model: 'z-image', parameters: { 'aspect-ratio': '16:9' } } },
+    'Order it with --aspect-ratio 16:9',
+  ],
+] as const)('tells the agent what the card asks for since the question came: %j', async (change, told) => {
+  const { draft, order, asked, ordered, services, vevaviId } = openCanvas();
+  const nodeId = draft([], { kind: 'image', model: 'z-image', parameters: { 'aspect-ratio': '1:1' } });
+  const made = order({ targetNodeId: nodeId, args: ['z-image', '--prompt', 'A blue boat', '--aspect-ratio', '1:1'] });
+  await asked();
+  services.vevaviNodeContentMutations.updateDraftIntent(vevaviId, { nodeId, ...change });
+  await expect(made).rejects.toThrow(told);
+  expect(ordered).toEqual([]);
+});
+
 it('makes what was approved although the user goes on writing at the text that it is for', async () => {
   const { draft, order, asked, answer, ordered, services, vevaviId } = openCanvas();
   const shot = services.vevaviNodeCreations.addNode({
