@@ -224,12 +224,14 @@ function PaidResultNotice(): ReactNode {
   return (
     <div className="row balance" role="status">
       <span className="note">{t('directGeneration.notHereYet')}</span>
-      <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={settle(fetchPaidResult)}>
-        {t('directGeneration.fetchPaid')}
-      </button>
-      <button type="button" className="btn btn--small" disabled={isBusy} onClick={settle(giveUpPaidResult)}>
-        {t('directGeneration.giveUpPaid')}
-      </button>
+      <span className="row">
+        <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={settle(fetchPaidResult)}>
+          {t('directGeneration.fetchPaid')}
+        </button>
+        <button type="button" className="btn btn--small" disabled={isBusy} onClick={settle(giveUpPaidResult)}>
+          {t('directGeneration.giveUpPaid')}
+        </button>
+      </span>
     </div>
   );
 }
