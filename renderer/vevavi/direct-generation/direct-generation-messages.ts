@@ -50,14 +50,15 @@ export const directGenerationMessages = {
     '已停止。如果订单此前已送达，仍会计费。',
     'Stopped. If the order had already arrived, it is charged.',
   ],
-  'directGeneration.notHereYet': ['已付费，尚未取回', 'Paid for, not here yet'],
+  // What was stopped early may still fail, and cost nothing in the end.
+  'directGeneration.notHereYet': ['已下单，尚未取回', 'Ordered, not here yet'],
   'directGeneration.mayCostTwice': [
     '上一次下单是否送达还不清楚。如果已送达，也会计费。',
     'Nobody knows whether the order before this one has arrived. If it has, it is charged as well.',
   ],
   'directGeneration.leftBehind': [
-    '已付费但还没有取回：{{results}}。移除后可能无法再取回。',
-    'Paid for, and not here yet: {{results}}. Once this is removed, it may be out of reach.',
+    '已下单但还没有取回：{{results}}。移除后可能无法再取回。',
+    'Ordered, and not here yet: {{results}}. Once this is removed, it may be out of reach.',
   ],
   'directGeneration.outOfReach': ['没有连接，正在重试', 'No connection. Trying again'],
   'directGeneration.expired': ['服务上已没有这个结果。', 'The result no longer exists at the service.'],

@@ -429,7 +429,7 @@ test('what was paid for and did not arrive is fetched without a word of its pric
 test('what was stopped but paid for is fetched with a button, whatever is written there now', async () => {
   const stopped = run('cancelled', 1);
   const { user, text, onFetchPaid, onGenerate } = show({ generationRun: stopped, openOrder: 'fetchable' });
-  expect(text()).toContain('Paid for, not here yet');
+  expect(text()).toContain('Ordered, not here yet');
   await user.press('Fetch it for nothing');
   expect(onFetchPaid).toHaveBeenCalledOnce();
   expect(onGenerate).not.toHaveBeenCalled();
@@ -457,6 +457,6 @@ test('what cannot be fetched is given up for a new order', async () => {
 
 test('what was paid for and did not arrive for a reason that nobody knows is no fault of the input', () => {
   const { text } = show({ generationRun: run('failed', 1), openOrder: 'fetchable' });
-  expect(text()).toContain('Paid for, not here yet');
+  expect(text()).toContain('Ordered, not here yet');
   expect(text()).not.toContain('Generation failed');
 });

@@ -19,7 +19,7 @@ const unsent = ['没有下单', 'Nothing was ordered'];
 const uncertain = ['请求可能已经提交', 'The request may already have been submitted'];
 const gone = ['服务上已没有这个结果。', 'The result no longer exists at the service.'];
 const another = ['这是另一个账户下的单', 'Another account has ordered this'];
-const paid = ['已付费，尚未取回', 'Paid for, not here yet'];
+const fetchable = ['已下单，尚未取回', 'Ordered, not here yet'];
 const refused = ['No faces', 'No faces'];
 
 /** What the line of the stopped call says in the conversation, and what its card says, if anything. */
@@ -29,7 +29,7 @@ test.each<[state: OrderState, inLine: string[], atCard?: string[]]>([
   [{ is: 'atWork' }, ['已下单', 'Ordered, and being made']],
   [{ is: 'outOfReach' }, ['没有连接，正在重试', 'No connection. Trying again']],
   [{ is: 'uncertain' }, uncertain, uncertain],
-  [{ is: 'fetchable' }, paid, paid],
+  [{ is: 'fetchable' }, fetchable, fetchable],
   [{ is: 'fetchable', answer: 'No faces' }, refused, refused],
   [{ is: 'arrived' }, ['之后已取回', 'It has arrived since']],
   [{ is: 'givenUp' }, ['已放弃取回', 'You have given this up']],

@@ -124,9 +124,9 @@ test('while an order is carried out the bar shows how it goes, and folds whateve
     expect(container.textContent).toBe('A boat');
   }
   rerender(bar('cancelled', 'fetchable'));
-  expect(container.textContent).toBe('A boatPaid for, not here yet');
+  expect(container.textContent).toBe('A boatOrdered, not here yet');
   // Without room for its words, the line says it with its icon.
   const line = container.querySelector('.folded-prompt')!;
-  expect(line.getAttribute('title')).toBe('Paid for, not here yet');
+  expect(line.getAttribute('title')).toBe('Ordered, not here yet');
   expect(line.querySelector('path')?.getAttribute('d')).toBe(iconPaths.download);
 });
