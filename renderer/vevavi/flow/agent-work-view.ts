@@ -40,7 +40,7 @@ export class AgentWorkView {
     }
     const isEmptied = work.hasRemoved && !isSomethingInView(flow, stage);
     const maxZoom = Math.min(wholeZoom.maxZoom, flow.getZoom());
-    if (isEmptied) await fitVevavi(flow, { ...wholeZoom, maxZoom, duration: 240 });
+    if (isEmptied) await fitVevavi(flow, stage, { ...wholeZoom, maxZoom, duration: 240 });
   }
 
   async #follow(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {

@@ -2,10 +2,12 @@ import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { VevaviSight, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { openMapOn } from '../node/open-map.js';
 import { nodeElement } from '../rules/node-element.js';
 import { onCanvas, onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { isTuckedAway } from './far/far-view.js';
+import { edgesBesideMap, type FreeEdges, inPixels } from './room-beside-map.js';
 
 interface FitView {
   minZoom: number;
@@ -15,20 +17,46 @@ interface FitView {
 
 /** Room for tool bars, the titles above cards and the plus beside them, in pixels of the stage. */
 const clearOf = { side: 44, top: 84, bottom: 72 } as const;
-const padding = { x: `${clearOf.side}px`, top: `${clearOf.top}px`, bottom: `${clearOf.bottom}px` } as const;
+const usualEdges: FreeEdges = {
+  left: clearOf.side,
+  right: clearOf.side,
+  top: clearOf.top,
+  bottom: clearOf.bottom,
+};
 
 /** How close the user sees the whole canvas, and from how far away. */
 export const wholeZoom = { minZoom: 0.05, maxZoom: 0.96 };
 
-/** Brings the whole canvas into view. */
-export const fitVevavi = (flow: FlowControl, view: FitView) => fitCards(flow, allCards(flow), view);
+/** Brings the whole canvas into view, beside the map if that is open. */
+export async function fitVevavi(flow: FlowControl, stage: HTMLElement, view: FitView): Promise<void> {
+  const all = allCards(flow);
+  await fitCards(flow, all, view, edgesForWhole(flow, stage, all, view));
+}
+
+function edgesForWhole(flow: FlowControl, stage: HTMLElement, all: string[], view: FitView): FreeEdges {
+  const map = openMapOn(stage);
+  if (!map) return usualEdges;
+  const shown = [...new Set(shownFor(flow, all))];
+  // The ground of an open group may lie under it.
+  const cards = shown.flatMap((id) => {
+    const [node, card] = [flow.getNode(id), flow.getInternalNode(id)];
+    return card && (node?.data.kind !== 'group' || node.data.collapsed) ? placeOf(card) : [];
+  });
+  const size = { width: stage.clientWidth, height: stage.clientHeight };
+  return edgesBesideMap({ whole: flow.getNodesBounds(shown), cards }, { ...view, stage: size, map, edges: usualEdges });
+}
 
 export const allCards = (flow: FlowControl) => flow.getNodes().map(({ id }) => id);
 
 /** Brings a few cards into view, with room around them. */
-export async function fitCards(flow: FlowControl, nodeIds: string[], view: FitView): Promise<void> {
+export async function fitCards(
+  flow: FlowControl,
+  nodeIds: string[],
+  view: FitView,
+  edges: FreeEdges = usualEdges,
+): Promise<void> {
   const nodes = shownFor(flow, nodeIds).map((id) => ({ id }));
-  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding });
+  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: inPixels(edges) });
 }
 
 /** What the user sees of these cards: for one in a collapsed group, the group. */

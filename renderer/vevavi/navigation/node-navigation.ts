@@ -45,7 +45,8 @@ const isInPlainSight = (flow: FlowControl, stage: HTMLElement, nodeId: string) =
 
 export const zoomIn = ({ flow }: VevaviContext) => void flow?.zoomIn({ duration: 180 });
 export const zoomOut = ({ flow }: VevaviContext) => void flow?.zoomOut({ duration: 180 });
-export const fitView = ({ flow }: VevaviContext) => void (flow && fitVevavi(flow, { ...wholeZoom, duration: 260 }));
+export const fitView = ({ flow, stage: { current: stage } }: VevaviContext) =>
+  void (flow && stage && fitVevavi(flow, stage, { ...wholeZoom, duration: 260 }));
 
 /** Goes after the cards that the user sees when `change` takes most of them elsewhere. */
 export async function keepInView(context: VevaviContext, change: () => Promise<unknown>): Promise<void> {
