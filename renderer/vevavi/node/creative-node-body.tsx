@@ -7,6 +7,7 @@ import { isUnsaved, useUnsavedText } from '../context/unsaved-texts.js';
 import { textOfCard } from '../rules/node-content.js';
 import { DraftContent } from './draft-content.js';
 import { FailedOrder } from './failed-order.js';
+import { HiddenTextMark } from './hidden-text-mark.js';
 import { type NodePresentation, saysItsTitle } from './node-presentation.js';
 import { WrittenText } from './written-text.js';
 
@@ -52,7 +53,7 @@ export function CreativeNodeBody({
         <DraftContent nodeId={nodeId} data={data} />
       ) : (
         <>
-          {presentation === 'instruction' && <Instruction data={data} userSized={userSized} />}
+          {presentation === 'instruction' && <Instruction nodeId={nodeId} data={data} userSized={userSized} />}
           {presentation === 'assets' && assetGrid}
         </>
       )}
@@ -80,13 +81,22 @@ export function WorkState({ work }: { work?: CardWork }): ReactNode {
   );
 }
 
-function Instruction({ data, userSized }: { data: CreativeNodeData; userSized: boolean }): ReactNode {
+function Instruction({
+  nodeId,
+  data,
+  userSized,
+}: {
+  nodeId: string;
+  data: CreativeNodeData;
+  userSized: boolean;
+}): ReactNode {
   const { t } = useLocale();
   const { description, contentKind } = data;
   const generation = generationOf(data);
   return (
     <>
       {description && <WrittenText text={description} userSized={userSized} />}
+      {description && userSized && <HiddenTextMark nodeId={nodeId} data={data} />}
       {contentKind && contentKind !== 'text' && (
         <p className="row creative-node__kind">
           <Icon name="file" className="icon--small" />

@@ -34,6 +34,7 @@ export const nodeMessages = {
   'node.dropHere': ['把节点拖到这里', 'Drop nodes here'],
   'node.textNotEdited': ['文本节点尚未编辑', 'Text node not edited yet'],
   'node.unsaved': ['未保存', 'Unsaved'],
+  'node.showAllText': ['显示全部文字', 'Show all of the text'],
   'node.doubleClickEdit': ['双击编辑', 'Double-click to edit'],
   'node.clickGenerateText': ['点击开始生成', 'Click to start generating'],
   'node.audioNotSelected': ['尚未选择音频', 'No audio selected yet'],
