@@ -24,8 +24,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
     nextVevaviNodePosition: (...input) => services.vevaviNodePlacement.next(...input),
     nextVevaviNodePositions: (...input) => services.vevaviNodePlacement.nextForEach(...input),
-    vevaviPlacesAtHand: (id, arrangements, hand, sourceNodeIds) =>
-      services.vevaviNodePlacement.atHand(id, arrangements, { hand, sourceNodeIds }),
+    vevaviPlacesAtHand: (...input) => services.vevaviNodePlacement.atHand(...input),
     seenVevaviPart: (vevaviId) => services.vevaviNodePlacement.seenPart(vevaviId),
     nextVevaviPlacesTogether: (...input) => services.vevaviNodePlacement.nextTogether(...input),
     vevaviPlaceOfCopies: (...input) => services.vevaviNodePlacement.forCopies(...input),

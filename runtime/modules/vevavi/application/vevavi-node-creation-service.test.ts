@@ -85,6 +85,26 @@ describe('a new card', () => {
     expect(add('image').position).toEqual({ x: 40, y: 400 });
   });
 
+  it('enlarges the group in which the user makes it without room, but over no other card', () => {
+    const { addNodes, creations, vevaviId, node, host, revisions, shown, stored } = openVevaviContent();
+    const frame = { width: 400, height: 300 };
+    addNodes({ id: 'group', kind: 'group', data: frame }, { id: 'beside', x: 420, data: { width: 100, height: 300 } });
+    const make = (x: number, y: number) => {
+      host.vevaviPlacesAtHand = () => [{ x, y }];
+      const position = { x: x + 50, y: y + 50 };
+      return creations.addDraft({ sessionOrVevaviId: vevaviId, position, isByUser: true, requestedKind: 'image' });
+    };
+    expect(node(make(100, 200)).groupId).toBe('group');
+    const grown = node('group').data;
+    expect(grown.width).toBe(frame.width);
+    expect(grown.height).toBeGreaterThan(frame.height);
+    expect(shown()).toEqual(stored());
+    expect(node(make(300, 60)).groupId).toBe('group');
+    expect(node('group').data).toMatchObject({ width: grown.width, height: grown.height });
+    for (let count = 0; count < 2; count += 1) revisions.restoreLatest(vevaviId, 'undo');
+    expect(node('group').data).toMatchObject(frame);
+  });
+
   it('is connected to its sources, members standing in for their group', () => {
     const canvas = openVevaviContent();
     const { addNodes, creations, vevaviId, node, lastChanges } = canvas;

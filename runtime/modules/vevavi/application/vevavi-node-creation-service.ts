@@ -31,6 +31,7 @@ import {
 } from './created-node-data.js';
 import { draftAtScale } from './draft-at-scale.js';
 import { groupByPlace } from './group-by-place.js';
+import { growAroundNew } from './grow-around-new.js';
 import { layOnTop } from './lay-on-top.js';
 import { stepOfToolCard } from './listed-history.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
@@ -106,6 +107,8 @@ interface VevaviCreation {
   nodes: () => readonly NewVevaviNode[];
   /** Where the user has put them. */
   hand?: Point;
+  /** Where the user has made a card. The frame of a group there grows around it if it has no room. */
+  madeAt?: Point;
   /** What leads to a new node. */
   sourcesOf?: (nodeId: string) => readonly string[];
   /** Given when the nodes have files. */
@@ -186,6 +189,7 @@ export class VevaviNodeCreationService {
       reason: host.copy('vevavi.reason.createNode', { kind: host.copy(kindName(kind, data)) }),
       nodes: () => [{ id, kind, ...place, data }],
       hand: put?.hand,
+      madeAt: sourceNodeIds.length === 0 ? put?.hand : undefined,
       sourcesOf: () => sourceNodeIds,
       undoneWith: data.draft?.imageTransform ? stepOfToolCard(id) : step,
       // A draft gets its file once it has content.
@@ -205,7 +209,8 @@ export class VevaviNodeCreationService {
     const cardThere = { ...card, ...position };
     // A line that is let go of ends in the middle of the new card.
     const hand = isAlone ? position : middleOf(cardThere);
-    const place = this.#deps.host.vevaviPlacesAtHand(vevaviId, [[cardThere]], hand, sourceNodeIds)[0]!;
+    const put = { hand, sourceNodeIds, isMadeThere: isAlone };
+    const place = this.#deps.host.vevaviPlacesAtHand(vevaviId, [[cardThere]], put)[0]!;
     const placed = { ...card, ...place };
     const isAtHand = isAlone || overlapOf(placed, { ...hand, width: 1, height: 1 }) > 0;
     return { place, hand: isAtHand ? hand : middleOf(placed) };
@@ -234,7 +239,7 @@ export class VevaviNodeCreationService {
     const places = isMask
       ? masks.map((mask) => placeOfMask(this.#deps, vevaviId, sourceNodeIds[0]!, mask))
       : position
-        ? host.vevaviPlacesAtHand(vevaviId, arrangements, position)
+        ? host.vevaviPlacesAtHand(vevaviId, arrangements, { hand: position })
         : host.nextVevaviPlacesTogether(vevaviId, arrangements, sourceNodeIds, isForMessage);
     const dataOf = importedNodeData(host);
     const items = new Map<string, ArtifactItem>();
@@ -345,7 +350,7 @@ export class VevaviNodeCreationService {
     const placed = materials.flatMap(({ position }, index) => (position ? { ...position, ...sizes[index]! } : []));
     const { position: hand } = materials[0]!;
     if (hand && placed.length === materials.length) {
-      return host.vevaviPlacesAtHand(vevaviId, [movedAround(hand, placed)], hand);
+      return host.vevaviPlacesAtHand(vevaviId, [movedAround(hand, placed)], { hand });
     }
     if (materials[0]!.isByUser) {
       const arrangements = assetArrangements(materials.map(({ item }) => item));
@@ -367,6 +372,7 @@ export class VevaviNodeCreationService {
     reason,
     nodes,
     hand,
+    madeAt,
     sourcesOf = () => [],
     bindFiles,
     insertWithFiles,
@@ -392,11 +398,12 @@ export class VevaviNodeCreationService {
         // The pieces of a picture belong together, and to no group: few have room for all of them.
         const cards = plan.nodes.filter(({ data }) => data.draft?.imageTransform?.mode !== 'split');
         const regrouped = groupByPlace(this.#deps, vevaviId, { nodes: before.nodes, cards, hand });
+        const grown = madeAt ? growAroundNew(this.#deps, vevaviId, { nodeId: plan.nodes[0]!.id, hand: madeAt }) : [];
         bindFiles?.(fileJournal);
         const nodeIds = plan.nodes.map(idOf);
         const raised = layOnTop(documents, vevaviId, { nodeIds });
         return [
-          ...changedVevaviNodeUpserts(documents, vevaviId, [...nodeIds, ...regrouped, ...raised]),
+          ...changedVevaviNodeUpserts(documents, vevaviId, [...nodeIds, ...regrouped, ...grown, ...raised]),
           ...shownEdgeChanges(
             { nodes: before.nodes, edges },
             { nodes: [...before.nodes, ...plan.nodes], edges: documents.listDocumentEdges(vevaviId) },

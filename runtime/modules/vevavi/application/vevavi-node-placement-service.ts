@@ -21,8 +21,10 @@ import {
   onTopAtHand,
   type PastedCards,
   type PlaceOfCopies,
+  type PutByHand,
   placesAtHand,
 } from '../layout/places-at-hand.js';
+import { placesInGroup } from '../layout/places-in-group.js';
 import {
   behind,
   besideSources,
@@ -237,17 +239,13 @@ export class VevaviNodePlacementService {
 
   /**
    * Places for cards that the user puts on the canvas, given as they can lie around the hand. An open group under the hand
-   * takes them in, but no other group. A card at the end of a line from others only says to what it belongs: it rather goes to
-   * free room than on top.
+   * takes them in, wholly where its frame has room there, but no other group. A card at the end of a line from others only says
+   * to what it belongs: it rather goes to free room than on top.
    */
   atHand(
     sessionOrVevaviId: string,
     wished: readonly Arrangement[],
-    {
-      hand = middleOf(boundsOf(wished[0]!)),
-      isGroup = false,
-      sourceNodeIds = [],
-    }: { hand?: Point; isGroup?: boolean; sourceNodeIds?: readonly string[] } = {},
+    { hand = middleOf(boundsOf(wished[0]!)), isGroup = false, sourceNodeIds = [], isMadeThere = false }: PutByHand = {},
   ): Point[] {
     const canvas = this.#open(sessionOrVevaviId, 'hand');
     const groups = isGroup ? [] : openGroups(canvas.groups);
@@ -264,7 +262,9 @@ export class VevaviNodePlacementService {
       besideGroups: frames.filter((frame) => !isUnderHand(frame)),
     };
     const bars = this.#sightOf(sessionOrVevaviId)?.stage?.bars ?? [];
-    const free = freeBesideBars(arrangements, around, bars);
+    const free =
+      placesInGroup(canvas, arrangements, { around, bars, hand, isMadeThere }) ??
+      freeBesideBars(arrangements, around, bars);
     const endsLine = sourceNodeIds.length > 0;
     const isOnPurpose = !endsLine && arrangements.length === 1 && !areMany(arrangements);
     const close = free || isOnPurpose ? undefined : canvas.roomAtHand(arrangements, around);

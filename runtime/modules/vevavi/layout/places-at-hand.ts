@@ -28,6 +28,17 @@ export function assetArrangements(assets: readonly VevaviAssetSize[], hand: Poin
     .map((rowLength) => importedAssetNodePositions(assets, hand, 'center', rowLength));
 }
 
+/** How the user puts cards on the canvas. */
+export interface PutByHand {
+  /** The middle of the cards unless it is given. */
+  hand?: Point;
+  isGroup?: boolean;
+  /** Given for a card at the end of a line from these. */
+  sourceNodeIds?: readonly string[];
+  /** Set for a new card that is wanted in the group under the hand rather than right there. */
+  isMadeThere?: boolean;
+}
+
 export interface AroundHand {
   /** All that can be seen, but for the frames of open groups. */
   taken: readonly Rectangle[];
@@ -35,6 +46,8 @@ export interface AroundHand {
   view?: Rectangle;
   /** The frame of the open group that takes in what is put there. Cards may stick out of it. */
   group?: Rectangle;
+  /** The part of the frame in which the cards are to lie wholly. */
+  inside?: Rectangle;
   /** The frames of groups beside the hand, which take in nothing. */
   besideGroups?: readonly Rectangle[];
 }
@@ -238,7 +251,8 @@ interface Limits {
  * One card lies at the hand in its group, even where that ends beyond the view. Several have to be seen, but those that can
  * lie in one way only may leave the view by a third: they are put there on purpose.
  */
-function limitsFor(arrangements: readonly Arrangement[], { view, group }: AroundHand): Limits {
+function limitsFor(arrangements: readonly Arrangement[], { view, group, inside }: AroundHand): Limits {
+  if (inside) return { area: view && arrangements[0]!.length > 1 ? commonOf(inside, view) : inside, group };
   const areManyFiles = areMany(arrangements) && areFiles(arrangements);
   const isLarger = view && !areManyFiles && !arrangements.some((cards) => fitsInto(view, boundsOf(cards)));
   const isOneInGroup = group && arrangements[0]!.length === 1;

@@ -261,6 +261,16 @@ export function cornerInGroup(group: Point): Point {
   return { x: group.x + leastPadding, y: group.y + leastHeaderHeight };
 }
 
+/** Where members lie wholly in the frame, with their titles below its name. */
+export function roomInGroup({ x, y, width, height }: Rectangle): Rectangle {
+  return {
+    x: x + leastPadding,
+    y: y + leastTitledHeaderHeight,
+    width: Math.max(0, width - 2 * leastPadding),
+    height: Math.max(0, height - leastTitledHeaderHeight - leastPadding),
+  };
+}
+
 /** What a card beside others covers that lies neither wholly in the group nor beside it: of a collapsed one, all. */
 export function groupEdges(group: VevaviDocumentNode): Rectangle[] {
   const frame = groupBounds(group);

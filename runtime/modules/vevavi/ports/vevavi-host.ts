@@ -7,7 +7,7 @@ import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { ArrivalInParts, ResultOrigin } from '../layout/arrival-rows.js';
-import type { Arrangement, PastedCards, PlaceOfCopies } from '../layout/places-at-hand.js';
+import type { Arrangement, PastedCards, PlaceOfCopies, PutByHand } from '../layout/places-at-hand.js';
 import type { VevaviNodeContent, VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviFileJournal } from './vevavi-file-binding.js';
 
@@ -45,16 +45,8 @@ export interface VevaviHost {
   nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[], card?: NewCard): Point;
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
-  /**
-   * Finds places for cards that the user puts there, given as they can lie around the hand, the usual way first. That is in
-   * the middle of them unless it is given. With sources, it is one at the end of a line from these.
-   */
-  vevaviPlacesAtHand(
-    vevaviId: string,
-    arrangements: readonly Arrangement[],
-    hand?: Point,
-    sourceNodeIds?: readonly string[],
-  ): Point[];
+  /** Finds places for cards that the user puts there, given as they can lie around the hand, the usual way first. */
+  vevaviPlacesAtHand(vevaviId: string, arrangements: readonly Arrangement[], put?: PutByHand): Point[];
   /** Finds places for cards that the user brings without pointing anywhere. */
   nextVevaviPlacesTogether(
     vevaviId: string,
