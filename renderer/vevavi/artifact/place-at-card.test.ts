@@ -4,10 +4,21 @@ import { placeAtCard } from './place-at-card.js';
 
 const card = (id: string, x: number, y: number) => ({
   id,
-  data: { kind: 'instruction' },
+  data: { kind: 'instruction', width: undefined as number | undefined },
   measured: { width: 145, height: 145 },
   internals: { positionAbsolute: { x, y } },
 });
+
+const contextWith = (nodes: ReturnType<typeof card>[], width: number) => {
+  const flow = {
+    getNodes: () => nodes,
+    getInternalNode: (id: string) => nodes.find((node) => node.id === id),
+    getEdges: () => [],
+    getViewport: () => ({ x: 0, y: 0, zoom: 1 }),
+  };
+  const stage = { current: { getBoundingClientRect: () => ({ left: 200, top: 0, width, height: 860 }) } };
+  return { flow, stage } as unknown as VevaviContext;
+};
 
 /** What the canvas has at its upper and lower edge. */
 const bars = 52;
@@ -19,17 +30,25 @@ test('a text that is written above its card or below it grows as far as the bars
     [80, []],
   ] as const) {
     const nodes = [card('text', 350, y), ...others];
-    const flow = {
-      getNodes: () => nodes,
-      getInternalNode: (id: string) => nodes.find((node) => node.id === id),
-      getEdges: () => [],
-      getViewport: () => ({ x: 0, y: 0, zoom: 1 }),
-    };
-    const stage = { current: { getBoundingClientRect: () => ({ left: 200, top: 0, width: 800, height: 860 }) } };
-    const place = placeAtCard({ flow, stage } as unknown as VevaviContext, 'text', { width: 380, height: 170 })!;
+    const place = placeAtCard(contextWith(nodes, 800), 'text', { width: 380, height: 170 })!;
     expect(place.growsUp).toBe(others.length > 0);
-    const room = place.growsUp ? place.y + 170 - bars : 860 - bars - place.y;
+    const room = place.growsUp ? place.y - bars : 860 - bars - place.y;
     expect(place.maxHeight).toBeLessThan(room);
     expect(place.maxHeight).toBeGreaterThanOrEqual(170);
   }
+});
+
+test('a text beside a high card is written on the canvas, and not over the conversation', () => {
+  const high = {
+    ...card('text', 300, 300),
+    data: { kind: 'instruction', width: 185 },
+    measured: { width: 185, height: 420 },
+  };
+  const beside = placeAtCard(contextWith([high], 850), 'text', { width: 380, height: 400 })!;
+  expect(beside.x).toBeGreaterThanOrEqual(200 + 300 + 185);
+  expect(beside.x + beside.width).toBeLessThanOrEqual(200 + 850);
+  const above = placeAtCard(contextWith([high], 700), 'text', { width: 380, height: 400 })!;
+  expect(above).toMatchObject({ growsUp: true, width: 380 });
+  expect(above.y).toBeLessThanOrEqual(300);
+  expect(above.x + above.width).toBeLessThanOrEqual(200 + 700);
 });

@@ -110,7 +110,7 @@ function usePlace(dialog: RefObject<HTMLElement | null>, placeFor: ViewerFramePr
       position: 'absolute',
       left: at.x,
       '--text-width': `${at.width}px`,
-      ...(at.growsUp ? { bottom: window.innerHeight - at.y - height } : { top: at.y }),
+      ...(at.growsUp ? { bottom: window.innerHeight - at.y } : { top: at.y }),
       maxHeight: at.maxHeight,
     });
   });
