@@ -154,7 +154,7 @@ export class ComposerDrafts {
     const steps: Step[] = [];
     for (const step of history.past) {
       const before = steps.at(-1);
-      const joined = before && before.at > left && isWords(before) && isWords(step) && joinedWords(before, step);
+      const joined = before && before.madeAt > left && isWords(before) && isWords(step) && joinedWords(before, step);
       if (joined) steps.pop();
       steps.push(joined || step);
     }
@@ -168,10 +168,10 @@ export class ComposerDrafts {
   }
 
   /** The next step of undo or redo at each text that has one. */
-  nextSteps(direction: 'undo' | 'redo'): (StepTimes & { key: string })[] {
+  nextSteps(direction: 'undo' | 'redo'): (StepTimes & { key: string; isOfWords: boolean })[] {
     return [...this.#histories].flatMap(([key, history]) => {
       const next = nextOf(history, direction === 'undo' ? 'past' : 'future');
-      return next ? { key, at: next.at, madeAt: next.madeAt } : [];
+      return next ? { key, at: next.at, madeAt: next.madeAt, isOfWords: isWords(next) } : [];
     });
   }
 

@@ -188,7 +188,9 @@ test('what was written at a card in one visit is one step, and counts only over 
     'A lake at night',
   ]);
 
-  expect(step('undo')).toBe('A lake');
+  write('A lake at night in May');
+  drafts.leave('card');
+  expect([step('undo'), step('undo')]).toEqual(['A lake at night', 'A lake']);
   drafts.takeInitialPrompt('card', 'A sea');
   expect([drafts.read('card').text, step('redo')]).toEqual(['A sea', undefined]);
   drafts.takeInitialPrompt('card', 'A lake');

@@ -14,8 +14,9 @@ export interface PageStep {
   at: string;
   /** When the user has done it. */
   madeAt: string;
-  /** The card at which it was done. */
+  /** The card at which it was done, and whether that was to write there. */
   nodeId?: string;
+  isOfWords?: boolean;
   /** Undoes or redoes it. */
   take(replica: WorkspaceReplica): Promise<void> | void;
   /** Leaves it as it is for good. */

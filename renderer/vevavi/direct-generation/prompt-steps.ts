@@ -10,14 +10,14 @@ export const promptKeys = (nodeId: string) => [barKey(nodeId), textKey(nodeId)];
 // What was entered at the cards of the open canvas takes its turn with all other steps, also when the bar is closed by then.
 addPageSteps(({ activeVevavi }, direction) => {
   const steps = composerDrafts.nextSteps(direction).toSorted((one, other) => (one.at < other.at ? 1 : -1));
-  for (const { key, at, madeAt } of steps) {
+  for (const { key, ...step } of steps) {
     const card = activeVevavi?.nodes.find(({ id }) => promptKeys(id).includes(key));
     if (!card) continue;
     const take = () => {
       composerDrafts[direction](key);
       tellPageSteps();
     };
-    return { at, madeAt, nodeId: card.id, take, forget: () => composerDrafts.forgetSteps(key) };
+    return { ...step, nodeId: card.id, take, forget: () => composerDrafts.forgetSteps(key) };
   }
   return undefined;
 });

@@ -3,7 +3,8 @@ import { act } from 'react';
 import { beforeEach, expect, test } from 'vitest';
 import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
-import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { NodeRevision, VevaviHistory, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { returnPrefix } from '../../../shared/vevavi/history-entries.js';
 import { approval, run } from '../../testing/conversation-states.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
@@ -24,6 +25,17 @@ async function open(shown = nodes) {
   const news = () => page.desktop.commands.slice(before).filter(({ type }) => !type.endsWith('.report'));
   return { ...page, news };
 }
+
+const generated = (nodeId: string, id: string): NodeRevision => ({
+  id,
+  nodeId,
+  number: 1,
+  origin: 'agent',
+  availability: 'asset',
+  contentKind: 'image',
+  sourceRevisionIds: [],
+  createdAt: '',
+});
 
 const ctrl = { ctrlKey: true };
 const sessionId = 'session-1';
@@ -70,17 +82,7 @@ test('an undo of which nothing is to be seen says what has become of it', async 
 });
 
 test('an undo that takes a new picture from its card says where that is', async () => {
-  const revision = (id: string): NodeRevision => ({
-    id,
-    nodeId: 'cover',
-    number: 1,
-    origin: 'agent',
-    availability: 'asset',
-    contentKind: 'image',
-    sourceRevisionIds: [],
-    createdAt: '',
-  });
-  const revisions = [revision('new'), revision('old')];
+  const revisions = [generated('cover', 'new'), generated('cover', 'old')];
   const cover = (currentRevisionId: string) =>
     sampleNode({
       id: 'cover',
@@ -178,15 +180,21 @@ test('undo of the settings of a draft shows them', async () => {
 });
 
 test.each([
-  ['undo of what was made from a card selects that card again', 'vevavi.undo', ctrl, ['a']],
-  ['redo that deletes a card selects no other one', 'vevavi.redo', { ctrlKey: true, shiftKey: true }, []],
-] as const)('%s, and leaves the keys where the user writes', async (_, command, keys, selected) => {
+  ['undo of what was made from a card selects that card again', 'vevavi.undo', ctrl, 'made', ['a']],
+  ['undo of a return from the trash selects no other card', 'vevavi.undo', ctrl, `${returnPrefix}b`, []],
+  ['redo that deletes a card selects no other one', 'vevavi.redo', { ctrlKey: true, shiftKey: true }, 'made', []],
+] as const)('%s, and leaves the keys where the user writes', async (_, command, keys, entryId, selected) => {
   const page = await open();
-  page.desktop.answerCommand(command, () => {
-    const changes = [{ type: 'nodes.removed' as const, nodeIds: ['b'] }];
-    const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
+  const entry = { id: entryId, direction: 'undo' as const, reason: '', nodeCount: 1, edgeCount: 0, createdAt: '2027' };
+  const tell = (toRevision: number, entries: (typeof entry)[], nodeIds: string[]) => {
+    const vevaviHistory = { undoAvailable: true, redoAvailable: true, entries };
+    const removed = nodeIds.map((nodeId) => ({ type: 'nodes.removed' as const, nodeIds: [nodeId] }));
+    const changes = [...removed, { type: 'history.replaced' as const, vevaviHistory }];
+    const value = { vevaviId: 'vevavi-1', fromRevision: toRevision - 1, toRevision, changes };
     page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
-  });
+  };
+  await act(async () => tell(2, [entry], []));
+  page.desktop.answerCommand(command, () => tell(3, [], ['b']));
   await page.click('b');
   const message = page.container.querySelector<HTMLElement>('.agent-column [role=textbox]')!;
   message.focus();
@@ -369,6 +377,63 @@ test('keys write in the prompt of a card, but an undo with nothing written there
   expect(page.news()).toEqual([]);
   await page.key('z', ctrl);
   expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
+});
+
+test('words and settings at finished cards are undone among the steps of the canvas, also when their prompts are closed', async () => {
+  const made = (id: string, x: number) => {
+    const file = { vevaviRelativePath: '', currentRevisionId: id, revisions: [generated(id, id)] };
+    return sampleNode({ id, position: { x, y: 0 }, data: { title: id, prompt: 'A boat' }, file });
+  };
+  const page = await open([made('boat', 0), made('kite', 600)]);
+  const prompt = () => page.container.querySelector<HTMLElement>('.generation-bar [contenteditable]');
+  const openPrompt = async (id: string) => {
+    await page.click(id);
+    await page.settle();
+    await act(async () => page.container.querySelector<HTMLElement>('.folded-prompt')!.click());
+    await page.settle();
+  };
+  const write = async (id: string, text: string) => {
+    await openPrompt(id);
+    prompt()!.focus();
+    prompt()!.textContent = text;
+    await act(async () => void prompt()!.dispatchEvent(new InputEvent('input', { bubbles: true })));
+    await page.key('Escape');
+    await page.settle();
+  };
+  const step = async (key: 'z' | 'y') => {
+    await page.key(key, ctrl);
+    await page.settle();
+    const line = page.container.querySelector('.folded-prompt')?.textContent;
+    return [...page.selected(), line, page.container.querySelector('.stage__notice')?.textContent];
+  };
+  await write('boat', 'A boat at dawn');
+  await openPrompt('kite');
+  await page.user.press('GPT Image 2');
+  await page.user.press('Nano Banana Pro');
+  await page.key('Escape');
+  await page.settle();
+  const change = { id: 'move', direction: 'undo' as const, reason: 'Move a card', nodeCount: 1, edgeCount: 0 };
+  const entries = [{ ...change, createdAt: new Date().toISOString() }];
+  const tellHistory = (toRevision: number, changes: [{ type: 'history.replaced'; vevaviHistory: VevaviHistory }]) => {
+    const value = { vevaviId: 'vevavi-1', fromRevision: toRevision - 1, toRevision, changes };
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+  };
+  const history = (all: typeof entries) => ({ undoAvailable: all.length > 0, redoAvailable: false, entries: all });
+  await act(async () => tellHistory(2, [{ type: 'history.replaced', vevaviHistory: history(entries) }]));
+  page.desktop.answerCommand('vevavi.undo', () =>
+    tellHistory(3, [{ type: 'history.replaced', vevaviHistory: history([]) }]),
+  );
+  await write('boat', 'A boat at dusk');
+
+  expect(await step('z')).toEqual(['boat', 'A boat at dawn', undefined]);
+  expect(page.sent('vevavi.undo')).toHaveLength(0);
+  await step('z');
+  expect(page.sent('vevavi.undo')).toHaveLength(1);
+  expect(await step('z')).toEqual(['kite', 'A boat', 'The settings of “kite” have changed.']);
+  expect(await step('z')).toEqual(['boat', 'A boat', undefined]);
+  expect(await step('y')).toEqual(['boat', 'A boat at dawn', undefined]);
+  expect((await step('y'))[0]).toBe('kite');
+  expect(await step('y')).toEqual(['boat', 'A boat at dusk', undefined]);
 });
 
 test('an undo right after an order takes back the order, also in the prompt that was sent, and then what came before', async () => {

@@ -13,12 +13,14 @@ import { isAgentsEntry, returnPrefix } from '../../../shared/vevavi/history-entr
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { orderedAt } from '../../app/replica/order-times.js';
-import { lastPageWorkAt, takePageStep } from '../../app/replica/page-steps.js';
+import { lastPageWorkAt, type PageStep, takePageStep } from '../../app/replica/page-steps.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { storeEntries } from '../direct-generation/store-entries.js';
+import { isWritingAt } from '../direct-generation/use-is-writing.js';
 import {
   agentsWork,
   boundsInSight,
@@ -30,12 +32,14 @@ import {
   notePursuit,
   showCards,
 } from '../flow/fit-cards.js';
+import { promptElement } from '../flow/stage-elements.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { pictureSoonMade } from '../projection/node-tool-commands.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { cardOfRun, isDirectGenerationRun } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { nodeElement } from '../rules/node-element.js';
+import { nodeTitle } from '../rules/node-title.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles, callOffFiles } from './arriving-files.js';
 import { tellOfDeletedCanvas } from './deleted-canvas.js';
@@ -61,7 +65,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   if (direction === 'undo') await pictureSoonMade();
   if (direction === 'undo' && (tellOfDeletedCanvas(context) || callOffFiles(context, lastDoneAt(context)))) return;
   const beside = await takePageStep(context.replica, direction);
-  if (beside?.nodeId) await showPrompt(context, beside.nodeId, direction);
+  if (beside) await goOnAtPrompt(context, beside, direction);
   if (beside || (direction === 'redo' && hasGoneOnSince(context))) return;
   const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
   if (lastOrder) {
@@ -82,10 +86,18 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   tellOrders();
 }
 
-/** The words of a prompt can be seen at its card when that is selected. */
-async function showPrompt(context: VevaviContext, nodeId: string, direction: 'undo' | 'redo'): Promise<void> {
-  if (selectionKey(context.view.getState().selectedNodeIds) === nodeId) return;
-  await goOnWithReturned(context, direction, [nodeId], false);
+/** Shows what a step has changed in the prompt of a card: its words stand at the selected card, also when it is closed. */
+async function goOnAtPrompt(context: VevaviContext, step: PageStep, direction: 'undo' | 'redo'): Promise<void> {
+  const { conversation, t, view } = context;
+  const node = conversation?.nodes.find(({ id }) => id === step.nodeId);
+  view.update({ unseenWork: undefined });
+  if (!node) return;
+  if (!isWritingAt(node.id)) await storeEntries(context, node.id);
+  if (selectionKey(view.getState().selectedNodeIds) !== node.id) {
+    await goOnWithReturned(context, direction, [node.id], false);
+  }
+  if (step.isOfWords || promptElement(node.id)) return;
+  tellUnseenWork(context, t('vevavi.settingsChanged', { title: nodeTitle(node, t) }));
 }
 
 /** When the user has last changed the canvas, ordered something, or written a name or at a card. */

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
+import { madeAt } from '../../../../shared/vevavi/history-entries.js';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 import { openVevavi } from '../../../testing/vevavi-fixture.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
@@ -56,6 +57,14 @@ describe('the stacks of undo and redo', () => {
     ]);
     expect(redo()).toEqual({ restored: true, reason: 'Change 2', direction: 'redo' });
     expect([place(), reasons('undo'), reasons('redo')]).toEqual([2, ['Change 2', 'Change 1'], []]);
+  });
+
+  it('know when a change was made, however often it is undone and redone', () => {
+    const { undo, redo, entries } = openWithChanges(1);
+    const [first] = entries('undo');
+    for (const step of [undo, redo, undo, redo]) step();
+    const [entry] = entries('undo');
+    expect([madeAt(entry!), entry!.createdAt > first!.createdAt]).toEqual([first!.createdAt, true]);
   });
 
   it('change nothing when they are empty', () => {

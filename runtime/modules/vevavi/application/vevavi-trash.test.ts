@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
+import { returnPrefix } from '../../../../shared/vevavi/history-entries.js';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 import type { FixtureNode } from '../../../testing/vevavi-fixture.js';
 import { boundsOf, overlapOf } from '../layout/rectangles.js';
@@ -125,6 +126,15 @@ describe('the trash', () => {
 });
 
 describe('a card from the trash', () => {
+  it('has an entry for undo that tells of its return', () => {
+    const { addNodes, remove, restore, revisions, vevaviId } = open();
+    const returns = () => revisions.listHistory(vevaviId).map(({ id }) => id.startsWith(returnPrefix));
+    addNodes({ id: 'a' });
+    remove('a');
+    restore('a');
+    expect(returns()).toEqual([true, false]);
+  });
+
   it('comes back to where it lay, half over a picture as well, and its group stays as it is', () => {
     const { addNodes, remove, restore, stored } = open();
     const frame = { title: '', width: 500, height: 400, groupMemberCount: 2 };
