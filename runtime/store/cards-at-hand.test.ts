@@ -68,7 +68,10 @@ it.each(['materials', 'copies', 'a text', 'a picture'] as const)(
       const { cards, bounds, frame } = read();
       const isIn = fromEdge < 0;
       expect(new Set(cards.map((card) => card.groupId))).toEqual(new Set([isIn ? groupId : undefined]));
-      expect(frame).toEqual({ x, y, width, height });
+      // For what is made in it, the frame grows where it has no room.
+      const isMadeIn = isIn && what.startsWith('a ');
+      if (!isMadeIn) expect(frame).toEqual({ x, y, width, height });
+      else expect(frame.y + frame.height).toBeGreaterThan(bounds[0]!.y + (what === 'a text' ? 44 : bounds[0]!.height));
       if (!isIn) expect(bounds.filter((card) => overlapOf(card, frame) > 0)).toEqual([]);
     }
   },
