@@ -177,6 +177,7 @@ test('undo of the settings of a draft shows them', async () => {
   });
   await page.key('z', ctrl);
   expect(page.selected()).toEqual(['draft']);
+  expect(page.container.querySelector('.stage__notice')?.textContent).toBe('The settings of “Boat” have changed.');
 });
 
 test.each([

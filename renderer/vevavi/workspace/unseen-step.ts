@@ -3,6 +3,8 @@ import { systemKeys } from '../../app/ui/system-keys.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { seenCards, shownFor } from '../flow/fit-cards.js';
+import { promptElement } from '../flow/stage-elements.js';
+import { nodeDraft } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
 
 const mostTitles = 3;
@@ -24,6 +26,8 @@ export async function tellUnseenStep(
   const card = before && now?.vevaviId === before.vevaviId && cardWithoutNewest(before.nodes, now.nodes);
   if (card) return tellUnseenWork(context, t('vevavi.keptAsVersion', { title: nodeTitle(card, t) }));
   if (keepsContent) return tellUnseenWork(context, t('vevavi.unseenUndo'));
+  const set = before && now?.vevaviId === before.vevaviId && draftWithOtherSettings(before.nodes, now.nodes);
+  if (set) return tellSettings(context, set);
   if (!before || now?.vevaviId !== before.vevaviId || now.vevaviHistory === before.vevaviHistory) return;
   const name = (nodes: VevaviNode[]) =>
     nodes
@@ -54,6 +58,21 @@ export function countUnseen({ flow, stage }: VevaviContext, nodeIds: string[]): 
   const shown = shownFor(flow, nodeIds);
   const seen = new Set(seenCards(flow, stage.current, shown));
   return shown.filter((id) => !seen.has(id)).length;
+}
+
+/** Only the open prompt of a card shows its settings. */
+export function tellSettings(context: VevaviContext, node: VevaviNode): void {
+  if (promptElement(node.id)) return;
+  tellUnseenWork(context, context.t('vevavi.settingsChanged', { title: nodeTitle(node, context.t) }));
+}
+
+function draftWithOtherSettings(before: readonly VevaviNode[], now: readonly VevaviNode[]): VevaviNode | undefined {
+  const drafts = new Map(before.map((node) => [node.id, nodeDraft(node)]));
+  return now.find((node) => {
+    const [earlier, draft] = [drafts.get(node.id), nodeDraft(node)];
+    if (!earlier || !draft || earlier === draft || earlier.prompt !== draft.prompt) return false;
+    return JSON.stringify(earlier.generation) !== JSON.stringify(draft.generation);
+  });
 }
 
 /** The card that has just shown its newest picture or film, and shows an earlier one again. */

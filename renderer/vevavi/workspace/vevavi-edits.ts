@@ -32,14 +32,12 @@ import {
   notePursuit,
   showCards,
 } from '../flow/fit-cards.js';
-import { promptElement } from '../flow/stage-elements.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { pictureSoonMade } from '../projection/node-tool-commands.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { cardOfRun, isDirectGenerationRun } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { nodeElement } from '../rules/node-element.js';
-import { nodeTitle } from '../rules/node-title.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles, callOffFiles } from './arriving-files.js';
 import { tellOfDeletedCanvas } from './deleted-canvas.js';
@@ -51,7 +49,7 @@ import {
   takeBackOrders,
   tellStopped,
 } from './take-back-orders.js';
-import { countUnseen, tellUnseenDeletion, tellUnseenStep } from './unseen-step.js';
+import { countUnseen, tellSettings, tellUnseenDeletion, tellUnseenStep } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
@@ -88,7 +86,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
 
 /** Shows what a step has changed in the prompt of a card: its words stand at the selected card, also when it is closed. */
 async function goOnAtPrompt(context: VevaviContext, step: PageStep, direction: 'undo' | 'redo'): Promise<void> {
-  const { conversation, t, view } = context;
+  const { conversation, view } = context;
   const node = conversation?.nodes.find(({ id }) => id === step.nodeId);
   view.update({ unseenWork: undefined });
   if (!node) return;
@@ -96,8 +94,7 @@ async function goOnAtPrompt(context: VevaviContext, step: PageStep, direction: '
   if (selectionKey(view.getState().selectedNodeIds) !== node.id) {
     await goOnWithReturned(context, direction, [node.id], false);
   }
-  if (step.isOfWords || promptElement(node.id)) return;
-  tellUnseenWork(context, t('vevavi.settingsChanged', { title: nodeTitle(node, t) }));
+  if (!step.isOfWords) tellSettings(context, node);
 }
 
 /** When the user has last changed the canvas, ordered something, or written a name or at a card. */
