@@ -41,8 +41,6 @@ export function nextPageStep(snapshot: AppSnapshot | undefined, direction: Direc
   if (!next) return undefined;
   const change = entriesOf(snapshot).find((entry) => entry.direction === direction);
   const others = [change?.createdAt, ...lastOrderTimes(snapshot)];
-  // What was undone before something new was done stays undone.
-  if (direction === 'redo') others.push(lastChangeMadeAt(snapshot), lastPageWorkAt(snapshot));
   return others.some((time) => time !== undefined && time > next.at) ? undefined : next;
 }
 
@@ -57,14 +55,28 @@ export async function takePageStep(replica: WorkspaceReplica, direction: Directi
   return next;
 }
 
+/** The next step that undo or redo takes on the way to this entry of the history, whatever else lies before it. */
+export function pageStepBefore(
+  snapshot: AppSnapshot | undefined,
+  { direction, createdAt }: VevaviHistoryEntry,
+): PageStep | undefined {
+  const next = newestPageStep(snapshot, direction);
+  return next && next.at > createdAt ? next : undefined;
+}
+
 /** When the user has last done something that the history does not have, and has not undone it. */
 export const lastPageWorkAt = (snapshot: AppSnapshot | undefined): string | undefined =>
   newestPageStep(snapshot, 'undo')?.madeAt;
 
 function newestPageStep(snapshot: AppSnapshot | undefined, direction: Direction): PageStep | undefined {
   const newest = newestOf(snapshot, direction);
-  return newest && direction === 'undo' && isOutOfReach(snapshot, newest) ? undefined : newest;
+  const isLost = direction === 'undo' ? isOutOfReach : isLeftBehind;
+  return newest && isLost(snapshot, newest) ? undefined : newest;
 }
+
+/** What was undone before something new was done stays undone. */
+const isLeftBehind = (snapshot: AppSnapshot | undefined, { at }: PageStep): boolean =>
+  [lastChangeMadeAt(snapshot), lastPageWorkAt(snapshot)].some((time) => time !== undefined && time > at);
 
 function newestOf(snapshot: AppSnapshot | undefined, direction: Direction): PageStep | undefined {
   const steps = snapshot ? sources.flatMap((source) => source(snapshot, direction) ?? []) : [];

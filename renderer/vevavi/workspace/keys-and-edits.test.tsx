@@ -415,15 +415,14 @@ test('words and settings at finished cards are undone among the steps of the can
   await page.settle();
   const change = { id: 'move', direction: 'undo' as const, reason: 'Move a card', nodeCount: 1, edgeCount: 0 };
   const entries = [{ ...change, createdAt: new Date().toISOString() }];
-  const tellHistory = (toRevision: number, changes: [{ type: 'history.replaced'; vevaviHistory: VevaviHistory }]) => {
+  const tellHistory = (toRevision: number, all: typeof entries) => {
+    const vevaviHistory: VevaviHistory = { undoAvailable: all.length > 0, redoAvailable: false, entries: all };
+    const changes = [{ type: 'history.replaced' as const, vevaviHistory }];
     const value = { vevaviId: 'vevavi-1', fromRevision: toRevision - 1, toRevision, changes };
     page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
   };
-  const history = (all: typeof entries) => ({ undoAvailable: all.length > 0, redoAvailable: false, entries: all });
-  await act(async () => tellHistory(2, [{ type: 'history.replaced', vevaviHistory: history(entries) }]));
-  page.desktop.answerCommand('vevavi.undo', () =>
-    tellHistory(3, [{ type: 'history.replaced', vevaviHistory: history([]) }]),
-  );
+  await act(async () => tellHistory(2, entries));
+  page.desktop.answerCommand('vevavi.undo', () => tellHistory(3, []));
   await write('boat', 'A boat at dusk');
 
   expect(await step('z')).toEqual(['boat', 'A boat at dawn', undefined]);
@@ -435,6 +434,15 @@ test('words and settings at finished cards are undone among the steps of the can
   expect(await step('y')).toEqual(['boat', 'A boat at dawn', undefined]);
   expect((await step('y'))[0]).toBe('kite');
   expect(await step('y')).toEqual(['boat', 'A boat at dusk', undefined]);
+
+  // The list of changes leads back over all that lies on the way.
+  await act(async () => tellHistory(4, [{ ...change, createdAt: '2026' }]));
+  const button = page.user.button('Undo (Ctrl+Z)');
+  await act(async () => void button.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true })));
+  await page.user.press('Move a card');
+  await page.settle();
+  expect(page.sent('vevavi.history.restore')).toHaveLength(1);
+  expect(page.container.querySelector('.folded-prompt')?.textContent).toBe('A boat');
 });
 
 test('an undo right after an order takes back the order, also in the prompt that was sent, and then what came before', async () => {

@@ -13,7 +13,7 @@ import { isAgentsEntry, returnPrefix } from '../../../shared/vevavi/history-entr
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { orderedAt } from '../../app/replica/order-times.js';
-import { lastPageWorkAt, type PageStep, takePageStep } from '../../app/replica/page-steps.js';
+import { lastPageWorkAt, type PageStep, pageStepBefore, takePageStep } from '../../app/replica/page-steps.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
@@ -122,14 +122,24 @@ function hasLeftWork(context: VevaviContext, order: AgentRun): boolean {
 
 /** Undoes or redoes this change with all that come before it on the way. */
 export async function goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void> {
-  const { id: revisionId, direction, createdAt } = entry;
+  const { direction, createdAt } = entry;
   const orders = direction === 'undo' ? openOrders(context).filter((order) => orderedAt(order) >= createdAt) : [];
   await takeBackOrders(context, orders);
   // It must not overtake a move that is still on its way.
   await context.geometry.settled();
-  await showStep(context, direction, (sessionId) =>
-    context.invoke({ type: 'vevavi.history.restore', sessionId, revisionId, direction }),
-  );
+  const goTo = ({ id: revisionId }: VevaviHistoryEntry) =>
+    showStep(context, direction, (sessionId) =>
+      context.invoke({ type: 'vevavi.history.restore', sessionId, revisionId, direction }),
+    );
+  const stepBefore = () => pageStepBefore(context.snapshot, entry);
+  for (let step = stepBefore(); step; step = stepBefore()) {
+    const { at } = step;
+    const isNewer = (other: VevaviHistoryEntry) => other.direction === direction && other.createdAt > at;
+    const newer = context.conversation?.vevaviHistory.entries.findLast(isNewer);
+    if (newer) await goTo(newer);
+    await step.take(context.replica);
+  }
+  await goTo(entry);
 }
 
 /** Steps are taken as fast as the keys are pressed, but the view goes for one after the other. */
