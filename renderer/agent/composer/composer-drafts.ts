@@ -63,6 +63,8 @@ interface History {
 }
 
 interface KeptDraft extends Omit<Draft, 'caret'>, Pick<History, 'initialPrompt' | 'initialText' | 'selected'> {
+  /** When the user wrote last at a card. */
+  writtenAt?: string;
   /** Earlier builds wrote names into the text, and numbers for selected cards. */
   footnotes?: ComposerReference[];
 }
@@ -148,8 +150,8 @@ export class ComposerDrafts {
 
   /** Whoever goes on to something else has written one thing, however often they have paused. */
   leave(key: string): void {
-    const history = this.#histories.get(key);
-    if (!history) return;
+    if (!this.#histories.has(key) && !this.written(key)) return;
+    const history = this.#history(key);
     const left = history.leftAt ?? '';
     const steps: Step[] = [];
     for (const step of history.past) {
@@ -304,7 +306,7 @@ export class ComposerDrafts {
     const present = kept ? draftOf(kept) : emptyDraft;
     const history: History = {
       present,
-      past: [],
+      past: kept ? stepOfKept(kept) : [],
       future: [],
       initialPrompt: kept?.initialPrompt,
       initialText: kept?.initialText,
@@ -315,7 +317,8 @@ export class ComposerDrafts {
   }
 
   #changed(key: string): void {
-    const { present, selectedBefore, selected = selectedBefore, initialPrompt, initialText = '' } = this.#history(key);
+    const { past, present, selectedBefore, selected = selectedBefore, ...initial } = this.#history(key);
+    const { initialPrompt, initialText = '' } = initial;
     // The card itself keeps what it asks for.
     if (present.text.trim() === initialText.trim()) keptTexts.forget(keptKey(key));
     else {
@@ -325,6 +328,7 @@ export class ComposerDrafts {
         ...cards,
         initialPrompt,
         initialText,
+        writtenAt: past.at(-1)?.madeAt,
       } satisfies KeptDraft);
     }
     this.#listeners.tell();
@@ -355,6 +359,12 @@ function draftOf({ text: kept, attachments, footnotes = [] }: KeptDraft): Draft 
   }));
   const text = named.reduce((words, { card, name }) => words.replaceAll(name, cardToken(card)), kept);
   return withText({ text, caret: 0, attachments: named.map(({ card }) => card) }, text, text.length);
+}
+
+/** What an earlier window has left at a card can be undone as a whole. */
+function stepOfKept({ initialPrompt: over, initialText = '', writtenAt: at }: KeptDraft): Step[] {
+  if (over === undefined || at === undefined) return [];
+  return [{ draft: { ...emptyDraft, text: initialText, caret: initialText.length }, over, at, madeAt: at }];
 }
 
 /** Previews have addresses that last for one start. */

@@ -195,6 +195,12 @@ test('what was written at a card in one visit is one step, and counts only over 
   expect([drafts.read('card').text, step('redo')]).toEqual(['A sea', undefined]);
   drafts.takeInitialPrompt('card', 'A lake');
   expect(step('redo')).toBe('A lake at night');
+
+  const next = new ComposerDrafts();
+  next.leave('card');
+  expect(next.nextSteps('undo')).toEqual(drafts.nextSteps('undo').map((last) => ({ ...last, at: last.madeAt })));
+  next.undo('card');
+  expect(next.read('card').text).toBe('A lake');
 });
 
 test('undo takes back a word of an input method whole, however long its proposals were looked at', () => {
