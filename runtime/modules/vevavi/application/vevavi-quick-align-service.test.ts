@@ -560,10 +560,11 @@ it('never moves what is not named', async () => {
         vevaviId,
         laid.map((position, at) => ({ nodeId: all[at]!, ...position })),
       );
-      const staying = ids.filter((id) => !nodeIds.includes(id) && !nodeIds.includes(node(id).groupId ?? ''));
-      const before = staying.map((id) => node(id).position);
+      const before = new Map(ids.map((id) => [id, node(id).position]));
       alignedCount += align({ scope: 'nodes', nodeIds }).movedNodeIds.length;
-      expect(staying.map((id) => node(id).position)).toEqual(before);
+      // Named groups take in what lies across their edges.
+      const staying = ids.filter((id) => !nodeIds.includes(id) && !nodeIds.includes(node(id).groupId ?? ''));
+      expect(staying.map((id) => node(id).position)).toEqual(staying.map((id) => before.get(id)));
     }),
     { numRuns: 60 },
   );
@@ -681,6 +682,71 @@ it('parts cards that lie on one another no farther because another one stands al
   const [top, next] = [placeOf('photo')[1]! + 260, placeOf('logo')[1]!];
   expect(next - top).toBeGreaterThan(0);
   expect(next - top).toBeLessThan(130);
+});
+
+it('puts groups that stand side by side level with the nearest one, and takes none far away', () => {
+  const { addCard, groups, vevaviId, align, frameOf } = open();
+  const group = (title: string, x: number, tops: readonly number[]) => {
+    for (const y of tops) addCard(`${title}${y}`, x, y);
+    return groups.createGroup(vevaviId, { title, nodeIds: tops.map((y) => `${title}${y}`) }).groupId;
+  };
+  addCard('boat', -300, 776, { width: 135, height: 135 });
+  const posters = group('posters', 0, [806, 986, 1_166, 1_346]);
+  const film = group('film', 500, [626, 806, 986, 1_166]);
+  const shots = group('shots', 1_000, [572, 752, 932]);
+  const places = [posters, film].map(frameOf);
+  align();
+  expect([posters, film].map(frameOf)).toEqual(places);
+  expect(frameOf(shots)[1]).toBeLessThanOrEqual(frameOf(film)[1]!);
+});
+
+it.each([28, 60, -28])('brings a photo back into its column in a marked group from %i pixels beside it', (way) => {
+  const { addNodes, addCard, align, placeOf } = open();
+  addNodes({ id: 'page', kind: 'group', x: 0, y: 0, data: { width: 536, height: 549 } });
+  for (const [id, x, y, aside] of [
+    ['a', 38, 54, 0],
+    ['b', 281, 54, 0],
+    ['c', 38, 321, 0],
+    ['d', 281, 321, way],
+  ] as const) {
+    addCard(id, x + aside, y, { width: 165, height: 110, groupId: 'page' });
+    const data = { width: 170, height: 64 };
+    addNodes({ id: `${id} name`, kind: 'instruction', x, y: y + 123, groupId: 'page', data });
+  }
+  align({ scope: 'nodes', nodeIds: ['page'] });
+  expect(['b', 'd', 'd name'].map((id) => placeOf(id)[0])).toEqual([281, 281, 281]);
+});
+
+it('takes a photo into a group that lies across its edge beside a text of it', () => {
+  const { addNodes, addCard, align, placeOf, node } = open();
+  addNodes({ id: 'page', kind: 'group', x: 0, y: 0, data: { width: 572, height: 706 } });
+  addCard('first', 38, 54, { width: 165, height: 110, groupId: 'page' });
+  addCard('last', 48, 653, { width: 165, height: 110 });
+  for (const [id, y] of [
+    ['above', 54],
+    ['across', 647],
+  ] as const)
+    addNodes({ id, kind: 'instruction', x: 316, y, groupId: 'page', data: { width: 220, height: 104, title: 'News' } });
+  addCard('below', 40, 1_000);
+  align({ scope: 'nodes', nodeIds: ['page'] });
+  expect([node('last').groupId, node('below').groupId ?? '']).toEqual(['page', '']);
+  expect(placeOf('last')).toEqual([38, placeOf('across')[1]]);
+});
+
+it('puts the captions of a row into one line, though its photos are not of one height', () => {
+  const { addNodes, addCard, align, placeOf } = open();
+  const row = [
+    [0, 155, 117, 124],
+    [199, 180, 101, 115],
+    [424, 165, 110, 120],
+    [632, 135, 135, 146],
+  ] as const;
+  for (const [x, width, height, y] of row) {
+    addCard(`${x}`, x, 0, { width, height });
+    addNodes({ id: `under ${x}`, kind: 'instruction', x, y, data: { width: 157, height: 64 } });
+  }
+  align();
+  expect(new Set(row.map(([x]) => placeOf(`under ${x}`)[1])).size).toBe(1);
 });
 
 it('changes nothing where there is nothing to do', () => {

@@ -4,8 +4,8 @@ import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../s
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import { besideOthers, type StayingCard } from '../layout/beside-others.js';
-import { captionsAtFrames } from '../layout/captions-at-frames.js';
 import { groupsAsBlocks } from '../layout/cards-as-blocks.js';
+import { cardsAtFrames } from '../layout/cards-at-frames.js';
 import { frameOf, groupsInside, nodesAt, roomAmong } from '../layout/groups-inside.js';
 import { neededMoves } from '../layout/needed-moves.js';
 import { picturesAsBlocks } from '../layout/pictures-as-blocks.js';
@@ -47,7 +47,7 @@ export class VevaviQuickAlignService {
     const { identity, states, geometryMutations, copy = defaultPersistedWorkspaceCopy } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
     const stored = states.getVevavi(vevaviId, { includeStructureNodes: true });
-    const joining = this.#captionsJoining(vevaviId, stored, options);
+    const joining = this.#cardsJoining(vevaviId, stored, options);
     const state = {
       ...stored,
       nodes: stored.nodes.map((node) => ({ ...node, groupId: joining.get(node.id) ?? node.groupId })),
@@ -73,11 +73,11 @@ export class VevaviQuickAlignService {
     return { ...alignment, movedNodeIds: [...movedNodeIds, ...growing] };
   }
 
-  /** The groups into which captions come that stand at their lower edges. */
-  #captionsJoining(vevaviId: string, { nodes }: ActiveVevavi, { scope, nodeIds = [] }: VevaviLayoutOptions) {
+  /** The groups into which cards come that lie across their edges. */
+  #cardsJoining(vevaviId: string, { nodes }: ActiveVevavi, { scope, nodeIds = [] }: VevaviLayoutOptions) {
     const content = nodes.filter(({ kind }) => kind !== 'operation');
-    const captions = captionsAtFrames(content, this.#deps.measurements.sizesFor(vevaviId, content));
-    return new Map([...captions].filter(([, groupId]) => scope !== 'nodes' || nodeIds.includes(groupId)));
+    const joining = cardsAtFrames(content, this.#deps.measurements.sizesFor(vevaviId, content));
+    return new Map([...joining].filter(([, groupId]) => scope !== 'nodes' || nodeIds.includes(groupId)));
   }
 
   /** The open groups over whose edges one of the aligned cards reaches, so that their frames have to grow. */
@@ -117,10 +117,18 @@ export class VevaviQuickAlignService {
     const groupIds = new Set(nodes.filter(({ kind }) => kind === 'group').map(({ id }) => id));
     const room = entered.length === 1 ? roomAmong(entered[0]!, laidOut) : undefined;
     const isAll = others.length === 0 && entered.length === 0;
+    const isWhole = others.every(({ groupId }) => groupId !== entered[0]?.id);
     const inLine = (laid: readonly VevaviNode[]) =>
       tidyInPlace(
         { nodes: laid, edges: blocks.edges, options, measuredSizes },
-        { isAll, groupIds, room, contents: inside.contents, widths: inside.widths },
+        {
+          isAll,
+          isWhole: entered.length === 1 && isWhole,
+          groupIds,
+          room,
+          contents: inside.contents,
+          widths: inside.widths,
+        },
       );
     const layout = inLine(laidOut);
 

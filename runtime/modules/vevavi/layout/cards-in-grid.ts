@@ -95,7 +95,7 @@ function rowsOf(cards: readonly LinedCard[]): LinedCard[][] {
 }
 
 /** The column of each card in a row. A shorter one that stood in the middle begins in the first. */
-function columnsNear(
+export function columnsNear(
   row: readonly LinedCard[],
   starts: readonly number[],
   block: Rectangle,

@@ -33,6 +33,9 @@ export interface LinedCard extends VevaviCard {
 }
 type CardPair = Pair<LinedCard>;
 
+/** How far one may begin below another, however high both are, to be level with it. */
+const mostBelow = 104;
+
 /** How far rows may be from level, on average, until they give way to columns that are much straighter. */
 const mostUnlevel = 16;
 
@@ -91,7 +94,8 @@ const isNearly =
     const within = closeness[axes.along].levelWithin(Math.min(...lengths), Math.max(...lengths));
     // Cards stand in line with those in a group rather than with its frame.
     const isMixed = pair.filter(({ isGroup }) => isGroup).length === 1;
-    return Math.abs(differenceOf(pair, axes)) <= (isMixed ? Math.min(within, placementGap) : within);
+    const most = isMixed ? placementGap : axes === vertical ? mostBelow : Infinity;
+    return Math.abs(differenceOf(pair, axes)) <= Math.min(within, most);
   };
 
 /** Puts cards that stand one after the other, if only roughly, into one line. */
@@ -218,7 +222,8 @@ function inLines(
     const usual = usualGaps?.get(line[0]![across]) ?? (isClose(at) ? usualOfClose : usualOfAll);
     const hasGroup = line.some(({ isGroup }) => isGroup);
     // Groups have been laid apart as somebody wanted them.
-    const isLeft = gap >= placementGap && hasGroup;
+    const isBehindGroup = line.some((card) => before.get(card)!.some(isGroupAt(end)));
+    const isLeft = gap >= placementGap && (hasGroup || (isBehindGroup && axes === vertical));
     const isNear = !isLeft && closeness[along].isGapNear(gap, usual, Math.min(...line.map((card) => card[length])));
     // Groups that reach over one another go apart no farther than they must, and cards not as far as to one that stands alone.
     const most = hasGroup ? placementGap : 2.5 * gapForWant(axes);
@@ -227,8 +232,7 @@ function inLines(
     else if (areEven(gap, usual)) place = end + gap;
     else if (!isNear) place = Math.max(start, end + Math.min(Math.max(gap, gapForWant(axes)), usual));
     // A frame may have grown towards the cards beside it.
-    const isBesideFrame =
-      axes === horizontal && !hasGroup && line.some((card) => before.get(card)!.some(isGroupAt(end)));
+    const isBesideFrame = axes === horizontal && !hasGroup && isBehindGroup;
     if (gap >= 0 && isBesideFrame) place = Math.max(place, end + placementGap);
     for (const card of line) placed.set(card, Math.round(place));
   }

@@ -67,6 +67,8 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
     if (picture) pictureOf.set(card, picture);
     if (captioned) captionsOf.set(captioned, [...(captionsOf.get(captioned) ?? []), card]);
   }
+  const columns = columnsOfMoved(captionsOf, cards);
+  for (const [picture, x] of columns) picture.x = x;
   const places = captionsInPlace(captionsOf);
 
   const blockOf = new Map<string, string>();
@@ -84,10 +86,14 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
     parts.set(nodeId, [...(parts.get(nodeId) ?? []), { nodeId: card.nodeId, ...apart }]);
   }
   const widths = evenWidths(pictures, extents);
+  const columnOf = new Map([...columns].map(([{ nodeId }, x]) => [nodeId, x]));
   return {
     // Pictures stand in line, whatever reaches over their left or upper edge.
     ...cardsAsBlocks({
-      nodes,
+      nodes: nodes.map((node) => {
+        const x = columnOf.get(node.id);
+        return x === undefined ? node : { ...node, position: { ...node.position, x } };
+      }),
       edges,
       blockOf,
       sizeOf({ id, position }) {
@@ -101,6 +107,22 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
         ...(parts.get(nodeId) ?? []).map((part) => ({ nodeId: part.nodeId, x: x + part.x, y: y + part.y })),
       ]),
   };
+}
+
+/** Where pictures stood that were moved sideways, away from their captions, which still stand in the column of others. */
+function columnsOfMoved(captionsOf: ReadonlyMap<Card, readonly Card[]>, cards: readonly Card[]): Map<Card, number> {
+  return new Map(
+    [...captionsOf].flatMap(([picture, captions]) => {
+      const { x } = captions[0]!;
+      const isColumn = (start: number) =>
+        cards.some(
+          (card) =>
+            card !== picture && card.groupId === picture.groupId && !captions.includes(card) && areEven(card.x, start),
+        );
+      const isMoved = Math.abs(x - picture.x) > placementGap / 2 && captions.every((caption) => areEven(caption.x, x));
+      return isMoved && isColumn(x) && !isColumn(picture.x) ? [[picture, x] as const] : [];
+    }),
+  );
 }
 
 /**
@@ -119,16 +141,15 @@ function evenWidths(pictures: readonly Card[], extents: ReadonlyMap<string, Rect
 }
 
 /**
- * Captions that stand in line stay so, below the highest picture of their row. Others follow their pictures, where these are not
- * nearly as high. Those of one picture keep their distances towards one another.
+ * Captions that stand in line stay so, below the highest picture of their row. Others follow their pictures, all as closely. Those of one picture keep their distances towards one another.
  */
 function captionsInPlace(captionsOf: ReadonlyMap<Card, readonly Card[]>): Map<Card, Point> {
   const topOf = (picture: Card) => Math.min(...captionsOf.get(picture)!.map(({ y }) => y));
   const inLine = (row: readonly Card[]) => {
     const unlevel = spreadOf(row.map(topOf));
     const uneven = spreadOf(row.map((picture) => topOf(picture) - bottomOf(picture)));
-    if (unlevel <= Math.max(placementGap, uneven)) return [row];
-    return rowsOf(row, areEven(uneven, 0) ? 0 : placementGap);
+    const areAlike = spreadOf(row.map(({ height }) => height)) <= 2 * placementGap && !areEven(uneven, 0);
+    return areAlike || unlevel <= Math.max(placementGap, uneven) ? [row] : rowsOf(row, 0);
   };
   const groups = listsByKey([...captionsOf.keys()].map((picture) => [picture.groupId, picture]));
   const places = [...groups.values()].flatMap((group) => {

@@ -94,7 +94,7 @@ export function disorderOf(cards: readonly LinedCard[]): number {
   return disorder;
 }
 
-function coveringOf(cards: readonly LinedCard[]): number {
+export function coveringOf(cards: readonly LinedCard[]): number {
   const grid = new RectangleGrid(cards);
   return cards.reduce((sum, card, at) => sum + grid.numbersAt(card).filter((number) => number > at).length, 0);
 }

@@ -4,6 +4,7 @@ import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { inGrid } from './cards-in-grid.js';
+import { closeParts } from './close-parts.js';
 import {
   amongMembers,
   amongSelected,
@@ -17,6 +18,7 @@ import { type GroupContents, keptLevel } from './kept-level.js';
 import { newcomersAmong, withNewcomersApart } from './newcomers-apart.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
+import { inRoughLines, linedParts } from './rough-lines.js';
 import { faultsOf, withoutLoss } from './tidiest-order.js';
 import {
   computeCompactVevaviLayout,
@@ -27,6 +29,7 @@ import {
 import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
 import type { VevaviNodeSizes } from './vevavi-node-size.js';
+import { worthwhileMoves } from './worthwhile-moves.js';
 
 /** Mostly it takes two. */
 const mostTurns = 30;
@@ -35,17 +38,19 @@ const mostTurns = 30;
  * Straightens the rows and columns that cards roughly form already, and evens the gaps between them. Their upper left corner
  * stays where it is. What is tidy does not move. Where the cards are all there is and show no order, relations give it.
  * Selected cards that stand one after the other, if only roughly, get into one line. None begins before `room`, the corner of that of a group.
+ * The cards of a whole group get into line as with nothing selected, unless some were laid on others.
  * `contents` has what people see in groups that are laid out as blocks.
  */
 export function tidyInPlace(
   input: VevaviLayoutInput,
   {
     isAll = false,
+    isWhole = false,
     room,
     groupIds,
     contents,
     widths,
-  }: Omit<CardsToLine, 'sizes'> & { isAll?: boolean; room?: Point; contents?: GroupContents } = {},
+  }: Omit<CardsToLine, 'sizes'> & { isAll?: boolean; isWhole?: boolean; room?: Point; contents?: GroupContents } = {},
 ): VevaviLayoutResult {
   const { nodes, edges, measuredSizes } = input;
   const cards = nodes.map((node) => linedCard(node, { sizes: measuredSizes, groupIds, widths }));
@@ -72,11 +77,15 @@ export function tidyInPlace(
       : even;
   };
   // On the whole canvas, it makes no difference whether all is selected or nothing.
-  const areSelected = input.options?.scope === 'nodes' && !isAll;
-  const placed = tidied(cards, (laid) => {
-    const even = tidiest(laid, placedAs(laid, areSelected), isAll && areCards ? () => placedAs(laid, true) : undefined);
-    return contents ? keptLevel(laid, even, contents) : even;
-  });
+  const areSelected = input.options?.scope === 'nodes' && !isAll && !(isWhole && !arePiled(cards));
+  const inTurns = (some: readonly LinedCard[]) =>
+    tidied(some, (laid) => {
+      const others = isAll && areCards ? () => placedAs(laid, true) : undefined;
+      const placed = tidiest(laid, placedAs(laid, areSelected), others);
+      const even = areCards && (isAll || areSelected) ? noneLoose(laid, placed, areSelected) : placed;
+      return contents ? keptLevel(laid, even, contents) : even;
+    });
+  const placed = tidied(cards, (laid) => worthwhileMoves(laid, inTurns(laid), contents));
   const isWithin = placed.every(isWithinVevavi);
   // Too close to the last corner of the canvas for all of them.
   if (!isWithin && isAll) return inOrderOfRelations(input);
@@ -171,6 +180,8 @@ function tidied(
   return turns.get(repeated.slice(repeated.indexOf(places)).sort()[0]!)!;
 }
 
+const arePiled = (cards: readonly VevaviCard[]) => newcomersAmong(cards).piled.some(({ others }) => others.length > 0);
+
 const placesOf = (cards: readonly VevaviCard[]) => cards.map(({ x, y }) => `${x},${y}`).join(' ');
 
 /** Whether no two stand in one row or column. */
@@ -200,7 +211,7 @@ function tidiest(
   placed: readonly VevaviCard[],
   others?: () => readonly VevaviCard[],
 ): readonly VevaviCard[] {
-  if (newcomersAmong(cards).piled.some((card) => card.others.length > 0)) return placed;
+  if (arePiled(cards)) return placed;
   const faults = faultsOf(cards, placed);
   if (faults > 0) {
     for (const other of [
@@ -211,4 +222,14 @@ function tidiest(
     }
   }
   return withoutLoss(cards, placed);
+}
+
+/** Cards as they were put in line, or in the rows that they form only roughly, where some still stand in no line with others. */
+function noneLoose(cards: readonly LinedCard[], placed: readonly LinedCard[], areSelected: boolean) {
+  const parts = linedParts(placed);
+  // What somebody marks gets into line in any case.
+  if (areSelected) return parts.length > 1 ? tidied(inRoughLines(cards)) : placed;
+  if (!parts.some((part) => part.length === 1) || closeParts(cards).length > 1) return placed;
+  const rough = tidied(inRoughLines(cards));
+  return faultsOf(cards, rough) < faultsOf(cards, placed) ? rough : placed;
 }
