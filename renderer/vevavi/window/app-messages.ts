@@ -43,7 +43,10 @@ export const appMessages = {
 
   'quickAlign.label': ['快捷对齐', 'Quick align'],
   'quickAlign.running': ['正在快捷对齐…', 'Aligning…'],
-  'quickAlign.nothing': ['已经整齐，没有移动任何节点。', 'In order already; nothing was moved.'],
+  'quickAlign.nothing': [
+    '没有可对齐的内容，节点都留在原处。',
+    'Nothing here to line up; every card stays where it is.',
+  ],
   'vevavi.tools': ['画布操作', 'Vevavi actions'],
   'vevavi.createGroup': ['创建组', 'Create group'],
   'vevavi.newNode': ['新建节点', 'New node'],
