@@ -45,7 +45,10 @@ const mostUnlevel = 16;
  */
 export function inEvenLines(cards: readonly LinedCard[], closeness = amongCards): LinedCard[] {
   const [beside, beneath] = [neighboursOf(cards, vertical), neighboursOf(cards, horizontal)];
-  const [unlevel, crooked] = [crookednessOf(beside, vertical), crookednessOf(beneath, horizontal)];
+  const [unlevel, crooked] = [
+    crookednessOf(beside.filter(areAlike), vertical),
+    crookednessOf(beneath.filter(areAlike), horizontal),
+  ];
   const areColumns = unlevel > mostUnlevel && crooked < 0.4 * unlevel;
   const [first, second] = areColumns ? [horizontal, vertical] : [vertical, horizontal];
   const [level, others] = areColumns ? [beneath, beside] : [beside, beneath];
@@ -93,8 +96,7 @@ const isNearly =
     const lengths = pair.map((card) => card[axes.length]);
     const within = closeness[axes.along].levelWithin(Math.min(...lengths), Math.max(...lengths));
     // Cards stand in line with those in a group rather than with its frame.
-    const isMixed = pair.filter(({ isGroup }) => isGroup).length === 1;
-    const most = isMixed ? placementGap : axes === vertical ? mostBelow : Infinity;
+    const most = !areAlike(pair) ? placementGap : axes === vertical ? mostBelow : Infinity;
     return Math.abs(differenceOf(pair, axes)) <= Math.min(within, most);
   };
 
@@ -314,6 +316,8 @@ function cardsBefore(
   );
 }
 
+/** Both cards, or both groups. */
+const areAlike = ([one, other]: CardPair) => Boolean(one.isGroup) === Boolean(other.isGroup);
 const areCards = (pair: CardPair) => !pair.some(({ isGroup }) => isGroup);
 const isText = ({ hasNameAbove, isGroup }: LinedCard) => hasNameAbove === false && !isGroup;
 const hasNameAbove = (card: LinedCard) => card.hasNameAbove;
