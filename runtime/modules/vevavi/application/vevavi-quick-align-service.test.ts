@@ -733,6 +733,27 @@ it('takes a photo into a group that lies across its edge beside a text of it', (
   expect(placeOf('last')).toEqual([38, placeOf('across')[1]]);
 });
 
+it('makes a grid of loose photos, also beside a group, which stays', () => {
+  const { addNodes, addCard, align, placeOf, frameOf } = open();
+  addNodes({ id: 'group', kind: 'group', x: 1_400, y: 0, data: { width: 400, height: 300 } });
+  addCard('member', 1_438, 54, { width: 165, height: 110, groupId: 'group' });
+  const photos = [
+    [77, 30, 155, 117],
+    [262, 41, 117, 155],
+    [398, 0, 135, 135],
+    [570, 137, 165, 110],
+    [0, 261, 165, 110],
+    [176, 291, 165, 110],
+    [396, 318, 180, 101],
+  ] as const;
+  for (const [at, [x, y, width, height]] of photos.entries()) addCard(`${at}`, x, y, { width, height });
+  align();
+  const [lefts, tops] = [0, 1].map((axis) => photos.map((_, at) => placeOf(`${at}`)[axis]));
+  expect([new Set(tops!.slice(0, 4)).size, new Set(tops!.slice(4)).size]).toEqual([1, 1]);
+  expect(lefts!.slice(4)).toEqual(lefts!.slice(0, 3));
+  expect(frameOf('group')).toEqual([1_400, 0, 400, 300]);
+});
+
 it('puts the captions of a row into one line, though its photos are not of one height', () => {
   const { addNodes, addCard, align, placeOf } = open();
   const row = [

@@ -6,7 +6,7 @@ import { areEven, mostShared } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 
 /** The cards in parts: within each, they stand exactly level with one another, or in columns. */
-export function linedParts(cards: readonly Rectangle[]): Rectangle[][] {
+export function linedParts<Card extends Rectangle>(cards: readonly Card[]): Card[][] {
   const left = new Set(cards);
   return cards.flatMap((first) => {
     if (!left.delete(first)) return [];

@@ -469,22 +469,6 @@ it('makes one row of photos that falls a little from one to the next', () => {
   expect([new Set(tops.slice(0, 4)).size, new Set(tops.slice(4)).size]).toEqual([1, 1]);
 });
 
-it('makes a grid of photos that were dropped in two rows, roughly, also of one that hangs between them', () => {
-  const nodes = nodesOf([
-    ['a', 77, 30, 155, 117],
-    ['b', 262, 41, 117, 155],
-    ['c', 398, 0, 135, 135],
-    ['hanging', 570, 137, 165, 110],
-    ['d', 0, 261, 165, 110],
-    ['e', 176, 291, 165, 110],
-    ['f', 396, 318, 180, 101],
-  ]);
-  const { positions } = tidyInPlace({ nodes, edges: [] }, { isAll: true });
-  const [rows, columns] = (['y', 'x'] as const).map((axis) => positions.map((place) => place[axis]));
-  expect([new Set(rows!.slice(0, 4)).size, new Set(rows!.slice(4)).size]).toEqual([1, 1]);
-  expect(columns!.slice(4)).toEqual(columns!.slice(0, 3));
-});
-
 it('makes one row of selected cards that stand like stairs', () => {
   const stairs: Card[] = [
     ['a', 0, 70],

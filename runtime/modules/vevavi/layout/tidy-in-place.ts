@@ -29,7 +29,7 @@ import {
 import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
 import type { VevaviNodeSizes } from './vevavi-node-size.js';
-import { worthwhileMoves } from './worthwhile-moves.js';
+import { seenCards, seenFaults, worthwhileMoves } from './worthwhile-moves.js';
 
 /** Mostly it takes two. */
 const mostTurns = 30;
@@ -81,9 +81,11 @@ export function tidyInPlace(
   const inTurns = (some: readonly LinedCard[]) =>
     tidied(some, (laid) => {
       const others = isAll && areCards ? () => placedAs(laid, true) : undefined;
-      const placed = tidiest(laid, placedAs(laid, areSelected), others);
-      const even = areCards && (isAll || areSelected) ? noneLoose(laid, placed, areSelected) : placed;
-      return contents ? keptLevel(laid, even, contents) : even;
+      const even = tidiest(laid, placedAs(laid, areSelected), others);
+      // What somebody marks gets into line in any case.
+      if (areSelected && areCards && linedParts(even).length > 1) return tidied(inRoughLines(laid));
+      const level = contents ? keptLevel(laid, even, contents) : even;
+      return isAll ? noneLoose(laid, level, contents) : level;
     });
   const placed = tidied(cards, (laid) => worthwhileMoves(laid, inTurns(laid), contents));
   const isWithin = placed.every(isWithinVevavi);
@@ -224,12 +226,19 @@ function tidiest(
   return withoutLoss(cards, placed);
 }
 
-/** Cards as they were put in line, or in the rows that they form only roughly, where some still stand in no line with others. */
-function noneLoose(cards: readonly LinedCard[], placed: readonly LinedCard[], areSelected: boolean) {
-  const parts = linedParts(placed);
-  // What somebody marks gets into line in any case.
-  if (areSelected) return parts.length > 1 ? tidied(inRoughLines(cards)) : placed;
-  if (!parts.some((part) => part.length === 1) || closeParts(cards).length > 1) return placed;
-  const rough = tidied(inRoughLines(cards));
-  return faultsOf(cards, rough) < faultsOf(cards, placed) ? rough : placed;
+/**
+ * Cards as they were put in line, but parts of which one still stands in no line with others in the rows that they form only
+ * roughly, where that is tidier.
+ */
+function noneLoose(cards: readonly LinedCard[], placed: readonly LinedCard[], contents: GroupContents = new Map()) {
+  const seen = [...seenCards(placed, contents), ...placed.filter(({ isGroup }) => isGroup)];
+  const alone = new Set(linedParts(seen).flatMap((part) => (part.length === 1 ? part[0]!.nodeId : [])));
+  let best = placed;
+  for (const part of closeParts(cards.filter(({ isGroup }) => !isGroup))) {
+    if (part.length < 3 || !part.some(({ nodeId }) => alone.has(nodeId))) continue;
+    const rough = new Map(tidied(inRoughLines(part)).map((card) => [card.nodeId, card]));
+    const next = best.map((card) => ({ ...card, ...rough.get(card.nodeId) }));
+    if (seenFaults(cards, next, contents) < seenFaults(cards, best, contents)) best = next;
+  }
+  return best;
 }

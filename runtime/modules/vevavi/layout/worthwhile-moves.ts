@@ -15,10 +15,7 @@ export function worthwhileMoves(
   contents: GroupContents = new Map(),
 ): readonly LinedCard[] {
   if (!before.some(({ isGroup }) => isGroup)) return after;
-  const seen = (cards: readonly LinedCard[]) => cards.flatMap((card) => seenIn(card, contents));
-  const groups = (cards: readonly LinedCard[]) => cards.filter(({ isGroup }) => isGroup);
-  const faults = (cards: readonly LinedCard[]) =>
-    faultsOf(seen(before), seen(cards)) + faultsOf(groups(before), groups(cards)) + 6 * coveringOf(cards);
+  const faults = (cards: readonly LinedCard[]) => seenFaults(before, cards, contents);
   let placed = after;
   let least = faults(placed);
   for (const { along } of Object.values(layoutAxes)) {
@@ -34,6 +31,17 @@ export function worthwhileMoves(
   }
   return placed;
 }
+
+const groupsAmong = (cards: readonly LinedCard[]) => cards.filter(({ isGroup }) => isGroup);
+
+/** What is not in order for people, who see the cards in groups and the frames of these. */
+export const seenFaults = (before: readonly LinedCard[], after: readonly LinedCard[], contents: GroupContents) =>
+  faultsOf(seenCards(before, contents), seenCards(after, contents)) +
+  faultsOf(groupsAmong(before), groupsAmong(after)) +
+  6 * coveringOf(after);
+
+export const seenCards = (cards: readonly LinedCard[], contents: GroupContents) =>
+  cards.flatMap((card) => seenIn(card, contents));
 
 const seenIn = (card: LinedCard, contents: GroupContents): readonly LinedCard[] =>
   contents
