@@ -25,14 +25,19 @@ export function linedParts<Card extends Rectangle>(cards: readonly Card[]): Card
 
 /**
  * The cards in the rows that they form only roughly: each level with its row, and below the nearest card of the longest one. What
- * stands in a row by itself forms a column with the others.
+ * stands in a row by itself forms a column with the others, and wide stairs become one row.
  */
 export function inRoughLines(cards: readonly LinedCard[]): LinedCard[] {
+  const block = boundsOf(cards);
   const rows = roughRows(cards);
+  const inTurn = cards.toSorted((one, other) => one.x - other.x);
+  const areStairs = inTurn.every((card, at) => at === 0 || inTurn[at - 1]!.x + inTurn[at - 1]!.width <= card.x);
+  if (areStairs && rows.length === cards.length && block.width > block.height) {
+    return cards.map((card) => ({ ...card, y: block.y }));
+  }
   const longest = rows.reduce((one, other) => (other.length > one.length ? other : one));
   const starts =
     longest.length > 1 ? longest.map(({ x }) => x) : mostShared(cards.map(({ x }) => x)).values.slice(0, 1);
-  const block = boundsOf(cards);
   const columnOf = new Map(rows.flatMap((row) => columnsNear(row, starts, block)));
   let end = -Infinity;
   const columns = starts.map((start, column) => {

@@ -432,6 +432,14 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     {},
   ],
   [
+    'makes a row of two that stand far apart, one lower than the other',
+    [
+      ['a', 0, 0],
+      ['b', 900, 300],
+    ],
+    { b: [900, 0] },
+  ],
+  [
     'makes a column of three that stand anywhere below one another',
     [
       ['a', 334, 0, 220, 84],
