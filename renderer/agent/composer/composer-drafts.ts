@@ -53,8 +53,6 @@ interface History {
   isComposing?: boolean;
   /** The selected cards, which go with the message. */
   selected?: ComposerReference[];
-  /** The selected cards of the window that wrote the text, until others are selected here. */
-  selectedBefore?: ComposerReference[];
   /** When the user has last gone on from it. */
   leftAt?: string;
   /** What the draft began with last, and how that looked here. */
@@ -182,18 +180,18 @@ export class ComposerDrafts {
     this.#history(key).past = [];
   }
 
-  /** Remembers the selected cards for the next window, in which the words would be without them. */
-  select(key: string, selected?: ComposerReference[]): void {
+  /** Remembers the selected cards: whoever comes back to the words gets them back, too. */
+  select(key: string, selected: ComposerReference[]): void {
     const history = this.#history(key);
-    // Nothing has been selected here yet: what an earlier window had selected still counts.
-    if (!selected && !history.selected) return;
-    history.selected = selected ?? [];
-    history.selectedBefore = undefined;
+    if (!selected.length && !history.selected?.length) return;
+    history.selected = selected;
     this.#changed(key);
   }
 
-  selectedBefore(key: string): ComposerReference[] | undefined {
-    return this.#history(key).selectedBefore;
+  /** The cards that belong to what is half written there. */
+  selectedWith(key: string): string[] {
+    const { present, selected = [] } = this.#history(key);
+    return present.text.trim() ? selected.map(({ token }) => token) : [];
   }
 
   /** Brings back what did not get through, before the words that have been written there since. */
@@ -310,14 +308,14 @@ export class ComposerDrafts {
       future: [],
       initialPrompt: kept?.initialPrompt,
       initialText: kept?.initialText,
-      selectedBefore: kept?.selected,
+      selected: kept?.selected,
     };
     this.#histories.set(key, history);
     return history;
   }
 
   #changed(key: string): void {
-    const { past, present, selectedBefore, selected = selectedBefore, ...initial } = this.#history(key);
+    const { past, present, selected, ...initial } = this.#history(key);
     const { initialPrompt, initialText = '' } = initial;
     // The card itself keeps what it asks for.
     if (present.text.trim() === initialText.trim()) keptTexts.forget(keptKey(key));

@@ -246,18 +246,16 @@ test('two cards of one title are told apart, and a card leaves the message with 
   });
 });
 
-test('the next window goes on with the cards that were selected, until others are', () => {
-  const jar = reference('jar.png', '[^1]');
-  const before = new ComposerDrafts();
-  before.writeText('selected', 'Add a lamp');
-  before.select('selected', [{ ...jar, previewUrl: '/old' }]);
+test('the cards that were selected belong to the words, also in the next window, and to no empty message', () => {
+  const jar = { ...reference('jar.png', '[^1]'), previewUrl: '/old' };
   const drafts = new ComposerDrafts();
-  drafts.select('selected', undefined);
-  drafts.writeText('selected', 'Add a lamp to it');
-  expect(drafts.selectedBefore('selected')).toEqual([jar]);
-  expect(new ComposerDrafts().selectedBefore('selected')).toEqual([jar]);
+  const belonging = () => [drafts, new ComposerDrafts()].map((each) => each.selectedWith('selected'));
+  drafts.select('selected', [jar]);
+  expect(belonging()).toEqual([[], []]);
+  drafts.writeText('selected', 'Add a lamp');
+  expect(belonging()).toEqual([[jar.token], [jar.token]]);
   drafts.select('selected', []);
-  expect([drafts, new ComposerDrafts()].map((each) => each.selectedBefore('selected'))).toEqual([undefined, undefined]);
+  expect(belonging()).toEqual([[], []]);
 });
 
 test('words of an earlier build keep their cards', () => {

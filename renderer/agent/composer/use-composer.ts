@@ -32,6 +32,7 @@ export type ComposerMessage = NonNullable<ReturnType<Composer['take']>>;
 
 export function useComposer(input: {
   draftKey: string;
+  /** None beside the material library. */
   selection?: VevaviSelection;
   /** Where another screen has begun. Each time it does so is an object of its own. */
   initialPrompt?: { readonly value: string; typed(): Promise<string> };
@@ -46,9 +47,10 @@ export function useComposer(input: {
   const { isUsed, markUsed } = useSelectionUse(draftKey, selection);
   const room = Math.max(0, commandLimits.selectedNodes - draft.attachments.length);
   const selected = useMemo(() => selection?.references.slice(0, room), [selection, room]);
-  const selectedBefore = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.selectedBefore(draftKey));
-  const references = selected ?? selectedBefore ?? nothing;
-  useEffect(() => composerDrafts.select(draftKey, selected), [draftKey, selected]);
+  const references = selected ?? nothing;
+  useEffect(() => {
+    if (selected) composerDrafts.select(draftKey, selected);
+  }, [draftKey, selected]);
   useUnheardMessages(draftKey);
   useEffect(() => {
     // Only once, or it would come back over what the user wrote.
@@ -100,10 +102,7 @@ export function useComposer(input: {
         // Sending begins without the errors from before.
         setTimeout(() => replica.setError(t('agent.composer.missingCards', { names: gone.join(', ') })));
       }
-      if (references.length && reachesAgent(text)) {
-        markUsed(draftKey, true);
-        if (!selected) composerDrafts.select(draftKey, []);
-      }
+      if (references.length && reachesAgent(text)) markUsed(draftKey, true);
       return {
         text,
         /** The selected cards, then the named ones: the footnotes of the text count on this order. */

@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useContext, useMemo, useState } from 'react';
+import { type ReactNode, type RefObject, useContext, useEffect, useMemo, useState } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { OpenOrder } from '../../../shared/contracts/application.js';
@@ -67,6 +67,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   const isBusy = useWorkspace(({ busySessionIds }) => busySessionIds.has(sessionId));
   const commandBusy = isBusy && !choice.drafting;
   const isCanvas = ui.surface === 'vevavi';
+  useCardsOfMessage(choice.draftKey);
   const composer = useComposer({
     draftKey: choice.draftKey,
     selection: useSelectedCards(isCanvas),
@@ -164,6 +165,22 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
       </PresenceLayer>
     </>
   );
+}
+
+/**
+ * Marks the cards again that belong to what is half written there: a canvas opens without any. What the user has marked on it
+ * meanwhile goes first.
+ */
+function useCardsOfMessage(draftKey: string): void {
+  const { replica, view } = useWindowParts();
+  useEffect(() => {
+    const wanted = composerDrafts.selectedWith(draftKey);
+    if (!wanted.length || selectedForMessage(view.getState()).length) return;
+    const { nodes = [] } = replica.getState().snapshot?.activeVevavi ?? {};
+    const folded = new Set(nodes.filter(({ data }) => data.collapsed).map(({ id }) => id));
+    const seen = new Set(nodes.filter(({ groupId = '' }) => !folded.has(groupId)).map(({ id }) => id));
+    view.selectNodes(wanted.filter((id) => seen.has(id)));
+  }, [draftKey, replica, view]);
 }
 
 function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {

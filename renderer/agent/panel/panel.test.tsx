@@ -113,6 +113,17 @@ test('Enter sends the message with its cards; a selection goes along each time a
   expect(panel.sendPrompt.mock.lastCall?.[0].selectedNodeIds).toEqual(['b']);
 });
 
+test('a half-written message comes back with its cards, but for those that nobody sees any longer', async () => {
+  const panel = openPanel({}, { selectedNodeIds: ['b', 'a'] });
+  await panel.write('Make it blue');
+  panel.unmount();
+  const folded = sampleNode({ id: 'g', kind: 'group', data: { title: 'Glass', collapsed: true } });
+  const onVevavi = [folded, { ...nodes[0]!, groupId: 'g' }, nodes[1]!];
+  const next = openPanel({ id: panel.id }, { onVevavi });
+  await next.enter();
+  expect(next.sendPrompt.mock.lastCall?.[0]).toMatchObject({ prompt: 'Make it blue', selectedNodeIds: ['b'] });
+});
+
 test('what the agent has not heard when it is stopped comes back, before what was written since', async () => {
   const panel = openPanel({ runs: [run('running', 9)] });
   await panel.write('In blue');

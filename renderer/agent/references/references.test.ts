@@ -16,12 +16,11 @@ const card = (id: string, kind: 'artifact' | 'group' = 'artifact') =>
 const nodes = [card('a'), card('g', 'group'), card('b')];
 
 test('selected cards are numbered in the order of their selection, once and only while they exist', () => {
-  const { references } = vevaviSelectionReferences({ nodes }, ['b', 'gone', 'a', 'b'], t)!;
+  const { references } = vevaviSelectionReferences({ nodes }, ['b', 'gone', 'a', 'b'], t);
   expect(references.map(({ composerToken, token, previewUrl }) => [composerToken, token, previewUrl])).toEqual([
     ['[^1]', 'b', '/b'],
     ['[^2]', 'a', '/a'],
   ]);
-  expect(vevaviSelectionReferences({ nodes }, [], t)).toBeUndefined();
   expect(vevaviNodeReferences({ nodes }, t).map(({ token }) => token)).toEqual(['a', 'b']);
 });
 

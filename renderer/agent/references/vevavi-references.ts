@@ -37,12 +37,7 @@ export function referencesTo(nodes: VevaviNode[], t: Translate): ComposerReferen
   });
 }
 
-export function vevaviSelectionReferences(
-  vevavi: Vevavi,
-  selectedNodeIds: string[],
-  t: Translate,
-): VevaviSelection | undefined {
-  if (!selectedNodeIds.length) return undefined;
+export function vevaviSelectionReferences(vevavi: Vevavi, selectedNodeIds: string[], t: Translate): VevaviSelection {
   const selected = new Set(selectedNodeIds);
   const found = new Map(vevavi.nodes.filter(({ id }) => selected.has(id)).map((node) => [node.id, node]));
   const nodes = [...selected].flatMap((id) => found.get(id) ?? []);
