@@ -32,12 +32,34 @@ export function useContainerOutsideDismiss({
   });
 }
 
+/** All that Escape can close now, what was opened last at the end. */
+const closable: object[] = [];
+
+/** Whether the next Escape closes something, and so means nothing else. */
+export const isEscapeTaken = (): boolean => closable.length > 0;
+
+/** Each press of Escape closes one thing: what was opened last. */
 export function useEscapeKey(handler: (event: KeyboardEvent) => void, enabled = true): void {
-  const keydown = useEffectEvent((event: KeyboardEvent) => {
-    // While one composes a character, Escape belongs to the input method.
-    if (event.key === 'Escape' && !event.isComposing) handler(event);
-  });
-  useEffect(() => (enabled ? hear(window, { keydown }) : undefined), [enabled]);
+  const onEscape = useEffectEvent(handler);
+  useEffect(() => {
+    if (!enabled) return;
+    const own = {};
+    closable.push(own);
+    // Known before anybody has heard of the key: what it changes on its way must not make it mean more.
+    let isMeant = false;
+    const capture = () => {
+      isMeant = closable.at(-1) === own;
+    };
+    const keydown = (event: KeyboardEvent) => {
+      // While one composes a character, Escape belongs to the input method.
+      if (isMeant && event.key === 'Escape' && !event.isComposing) onEscape(event);
+    };
+    const stops = [hear(window, { keydown: capture }, { capture: true }), hear(window, { keydown })];
+    return () => {
+      for (const stop of stops) stop();
+      closable.splice(closable.indexOf(own), 1);
+    };
+  }, [enabled]);
 }
 
 export function dismissOnBackdrop(event: SyntheticEvent, handler: () => void, enabled = true): void {

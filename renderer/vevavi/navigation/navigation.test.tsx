@@ -114,6 +114,28 @@ test('the node list leads to the collapsed group in which a card lies, so that n
   await vi.waitFor(() => expect(page.card('film').contains(document.activeElement)).toBe(true));
 });
 
+test('each press of Escape ends one thing: what was opened last, then the marks, and last of all the map', async () => {
+  const page = await openVevavi({ nodes });
+  const shown = () => [
+    page.container.querySelectorAll('.trash-panel:not([inert])').length,
+    page.selected().length,
+    page.container.querySelectorAll('.minimap').length,
+  ];
+  await page.user.press('Open the canvas map');
+  await page.click('left');
+  await page.user.press('Trash');
+  await page.settle();
+  for (const left of [
+    [1, 1, 1],
+    [0, 1, 1],
+    [0, 0, 1],
+    [0, 0, 0],
+  ]) {
+    expect(shown()).toEqual(left);
+    await page.key('Escape', {}, page.card('left'));
+  }
+});
+
 test('a restored card comes back selected', async () => {
   const gone = sampleNode({ id: 'gone', data: { title: 'Old harbour' }, trashedAt: '2030-01-01T00:00:00.000Z' });
   const page = await openVevavi({ nodes, trash: [gone] });

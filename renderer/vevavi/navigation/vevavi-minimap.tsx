@@ -3,7 +3,9 @@ import { Panel, useReactFlowStoreApi } from '@xyflow/react';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import { isWritable } from '../../app/ui/write-ahead.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
+import { useVevaviView } from '../context/window-parts.js';
 import { placedCards, vevaviArea } from '../flow/far/placed-cards.js';
 import { repaintOnChange } from '../flow/far/repaint.js';
 import { minimapArea, minimapSize } from './minimap-area.js';
@@ -22,8 +24,13 @@ export function VevaviMinimap({
   onClose(): void;
 }): ReactNode {
   const { t } = useLocale();
-  // What is marked, or open at a marked card, takes the key first.
-  useEscapeKey(onClose, !picture.selectedNodeIds.length);
+  // It is there to stay: whatever else Escape can mean goes first.
+  const isMarked = useVevaviView(
+    ({ selectedNodeIds, selectedEdgeIds }) => selectedNodeIds.length + selectedEdgeIds.length > 0,
+  );
+  useEscapeKey(() => {
+    if (!isWritable(document.activeElement)) onClose();
+  }, !isMarked);
   return (
     <Panel position="bottom-left" className="stage-aid">
       <section className="minimap" aria-label={t('vevaviView.minimap')}>

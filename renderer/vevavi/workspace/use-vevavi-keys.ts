@@ -5,6 +5,7 @@ import { nextPageStep } from '../../app/replica/page-steps.js';
 import { hear } from '../../app/ui/hear.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
+import { isEscapeTaken } from '../../app/ui/use-outside-dismiss.js';
 import { isUnnamed } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isWrittenPrompt, writeOnInPrompt, writeSpaceInPrompt } from '../direct-generation/write-on-in-prompt.js';
@@ -56,6 +57,12 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       if (isAtCard && writeAtCard(event)) {
         // The graph view would move the card, or take it out of the selection.
         event.stopPropagation();
+        return;
+      }
+      if (isAtCard && event.key === 'Escape' && isEscapeTaken()) {
+        // The graph view would take the card out of the selection, too.
+        event.stopPropagation();
+        window.dispatchEvent(new KeyboardEvent(event.type, event));
         return;
       }
       if (!isBareSpace(event) || !(target instanceof HTMLElement) || !target.matches(fields)) return;
@@ -256,7 +263,7 @@ function shortcut(context: VevaviContext, event: KeyboardEvent, pointer?: Point)
   const { altKey, shiftKey } = event;
   const primary = hasPrimary(event);
   if (event.key === 'Escape') {
-    // Others may also close something on Escape, so it is left to them too.
+    if (isEscapeTaken()) return undefined;
     const isPromptOpen = promptCalledAt && selectedNodeIds.some(promptElement);
     // The next key may mean the card, so that stays selected.
     if (isPromptOpen) view.update({ promptCalledAt: undefined });
