@@ -114,6 +114,14 @@ describe('changes of a canvas', () => {
     expect(outline(apply(changes))).toBe(expected);
   });
 
+  it('keeps what is in the trash in sight, but nobody can save it from there', () => {
+    const item = { id: 'i', name: 'a.png', kind: 'image', previewUrl: '/a' } as const;
+    const data = { title: 'a', items: [{ ...item, exportToken: 'token', downloadable: true as const }] };
+    const before = apply([{ type: 'node.upsert', node: node('e', 'artifact', { data }) }]);
+    const { trash } = apply([{ type: 'nodes.trashed', nodeIds: ['e'], trashedAt }], before);
+    expect(trash.at(-1)?.data.items).toEqual([item]);
+  });
+
   it('moves, resizes and patches a node and leaves all others the same objects', () => {
     const after = apply([
       { nodeId: 'a', x: 5, y: 6, width: 7 },

@@ -1,3 +1,4 @@
+import type { ArtifactItem } from '../contracts/assets.js';
 import { isContentNode } from '../contracts/is-content-node.js';
 import type { ActiveVevavi, VevaviEdge, VevaviNode } from '../contracts/vevavi.js';
 import type { VevaviChange, VevaviDocumentDelta, VevaviNodeGeometryChange } from '../contracts/vevavi-document.js';
@@ -149,9 +150,15 @@ function takeNodes(draft: Draft, nodeIds: readonly string[]): VevaviNode[] {
 
 function trashNodes(draft: Draft, nodeIds: readonly string[], trashedAt: string): void {
   for (const node of takeNodes(draft, nodeIds)) {
-    if (isContentNode(node) && !draft.trash.find(node.id)) draft.trash.put({ ...node, trashedAt });
+    if (!isContentNode(node) || draft.trash.find(node.id)) continue;
+    const { data } = node;
+    const items = data.items?.map(withoutSaving);
+    draft.trash.put({ ...node, trashedAt, data: items ? { ...data, items } : data });
   }
 }
+
+/** What lies in the trash can be seen, but not saved. */
+const withoutSaving = ({ exportToken, downloadable, ...item }: ArtifactItem): ArtifactItem => item;
 
 function upsertEdge(draft: Draft, edge: VevaviEdge): void {
   const known = draft.edges.find(edge.id);
