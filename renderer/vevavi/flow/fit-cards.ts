@@ -115,9 +115,7 @@ export async function bringIntoView(
     y: nearestMove(y + cards.y * zoom, cards.height * zoom, top, clientHeight - bottom),
   };
   if (!move.x && !move.y && zoom === before.zoom) return;
-  // On the usual way it would go back and come closer again, also where it only moves aside.
-  const after = { x: x + move.x, y: y + move.y, zoom };
-  await flow.setViewport(after, { duration, interpolate: 'linear' });
+  await flow.setViewport({ x: x + move.x, y: y + move.y, zoom }, { duration });
 }
 
 /**

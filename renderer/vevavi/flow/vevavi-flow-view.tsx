@@ -1,6 +1,12 @@
 import '@xyflow/react/dist/base.css';
 import './flow.css';
-import { type NodeChangeset, ReactFlow, SelectionMode, useKeyPress } from '@xyflow/react';
+import {
+  type NodeChangeset,
+  ReactFlow,
+  SelectionMode,
+  useKeyPress,
+  type ViewportHelperFunctionOptions,
+} from '@xyflow/react';
 import {
   type MouseEvent,
   type PointerEvent,
@@ -184,16 +190,19 @@ function useDrawnEdges(input: {
   }, [displayEdges, selectedNodeIds, selectedEdgeIds, titles, levels, last]);
 }
 
-/** The view glides to another place unless the user has asked the system for less motion, and stops under their hand. */
+/**
+ * The view glides straight to another place unless the user has asked the system for less motion, and stops under their hand.
+ * On the graph view's own way it would go back and come closer again, also where it only moves aside.
+ */
 function calmControl(control: FlowControl): FlowControl {
-  const calm = async <Options extends { duration?: number }>(
+  const calm = async <Options extends ViewportHelperFunctionOptions>(
     move: (options?: Options) => Promise<boolean>,
     options?: Options,
   ) => {
     if (!options?.duration || prefersReducedMotion()) return move(options && { ...options, duration: 0 });
     const stop = () => void control.setViewport(control.getViewport());
     const stopHearing = hear(stageElement(), { pointerdown: stop, dragenter: stop }, { capture: true });
-    return move(options).finally(stopHearing);
+    return move({ ...options, interpolate: 'linear' }).finally(stopHearing);
   };
   return {
     ...control,

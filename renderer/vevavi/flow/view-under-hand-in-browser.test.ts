@@ -52,6 +52,39 @@ test('the space bar selects no card by which the hand has moved the view before'
   await page.close();
 });
 
+test('the view glides to a card without going back on its way, and says its zoom while it changes', async () => {
+  const page = await openCanvas();
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  const zoom = () => page.locator('.react-flow__viewport').evaluate((view) => new DOMMatrix(view.style.transform).a);
+  await page.mouse.move(700, 400);
+  await page.keyboard.down('Control');
+  for (let step = 0; step < 3; step += 1) {
+    await page.mouse.wheel(0, -100);
+    // Much less than the time after which the view counts as resting.
+    await page.waitForTimeout(50);
+    expect(await page.locator('.stage-views output').innerText()).toBe(`${Math.round((await zoom()) * 100)}%`);
+  }
+  await page.keyboard.up('Control');
+  await page.mouse.wheel(0, 3_000);
+  await page.waitForTimeout(300);
+  await page.getByRole('button', { name: 'Open the card list' }).click();
+  await page.keyboard.type('Night, two cups');
+  const zooms = await page.evaluate(async () => {
+    const seen: number[] = [];
+    const view = document.querySelector<HTMLElement>('.react-flow__viewport')!;
+    const { y } = view.getBoundingClientRect();
+    document.querySelector<HTMLElement>('.navigator__entry')!.click();
+    for (const start = performance.now(); performance.now() - start < 400; ) {
+      await new Promise(requestAnimationFrame);
+      seen.push(new DOMMatrix(view.style.transform).a);
+    }
+    return view.getBoundingClientRect().y === y ? [] : seen;
+  });
+  expect(zooms.length).toBeGreaterThan(0);
+  expect(Math.min(...zooms)).toBeCloseTo(Math.min(zooms[0]!, zooms.at(-1)!), 3);
+  await page.close();
+});
+
 /** Which pixels beside a straight relation hit it, where nothing else of the canvas lies as far to the right and below. */
 const reach = (page: Page) =>
   page.evaluate(() => {

@@ -40,8 +40,9 @@ export function useVevaviViewport(context: VevaviContext) {
         suppressed.current = false;
         stored.isMoving = true;
       },
+      // Whoever turns the wheel for a certain zoom reads there when to stop.
+      onMove: (_event, { zoom }) => view.update({ zoomPercent: Math.round(zoom * 100) }),
       onMoveEnd(_event, viewport) {
-        view.update({ zoomPercent: Math.round(viewport.zoom * 100) });
         reportSight(context);
         stored.isMoving = false;
         const isOwnMove = suppressed.current;
