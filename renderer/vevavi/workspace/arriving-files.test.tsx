@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
@@ -61,6 +62,24 @@ test('the view stays where it is for files that are chosen in a dialog as well',
   for (let tries = 0; tries < 40 && page.selected()[0] !== 'b'; tries += 1) await page.settle();
   for (let tries = 0; tries < 8; tries += 1) await page.settle();
   expect([page.selected(), view()]).toEqual([['b'], before]);
+});
+
+test('whoever comes back from another program finds the view as it was, and is led to all that has come from there', async () => {
+  const page = await openForArrivals({ a: 0 });
+  const view = () => page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform;
+  const before = view();
+  const { data: snapshot } = (await page.desktop.bridge.invoke({ type: 'bootstrap' })) as { data: AppSnapshot };
+  const come = { b: 5_000, c: 8_000 };
+  const nodes = Object.entries(come).map(([id, x]) => sampleNode({ id, position: { x, y: 0 } }));
+  const activeVevavi = { ...snapshot.activeVevavi!, nodes: [...snapshot.activeVevavi!.nodes, ...nodes] };
+  page.desktop.answerCommand('bootstrap', () => ({ ...snapshot, activeVevavi }));
+  await page.tell(window, new Event('focus'));
+  await vi.waitFor(() => expect(page.text()).toContain('New cards out of sight: 2'));
+  expect([view(), page.selected()]).toEqual([before, []]);
+  await page.user.press('Show on the canvas');
+  await vi.waitFor(() => expect(page.selected()).toEqual(['b', 'c']));
+  expect(view()).toMatch(/scale\(0\./);
+  expect(page.text()).not.toContain('out of sight');
 });
 
 test('the pointer says where files cannot be dropped', async () => {

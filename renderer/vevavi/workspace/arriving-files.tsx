@@ -6,7 +6,7 @@ import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { seenCards } from '../flow/fit-cards.js';
+import { agentsWork, appearance, goAfter, seenCards, showCards } from '../flow/fit-cards.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 import { selectedForMessage } from '../rules/effective-selection.js';
 
@@ -88,18 +88,40 @@ export async function bringFiles(
   const going = goOnWithCards(context, brought.nodeIds, { since, keepsView: !isCanvas });
   selectedOnArrival = selected();
   await going;
-  if (!isCanvas) offerWayTo(context, brought.nodeIds);
+  if (!isCanvas) offerWayTo(context, brought.nodeIds, context.conversation?.vevaviHistory.entries[0]?.id);
 }
 
-/** Lets the conversation, which tells how many files have come, lead to them if the view had no room for any. */
-function offerWayTo(context: VevaviContext, nodeIds: string[]): void {
+/**
+ * Lets the conversation lead to all cards that have come if the view had no room for any. Answers whether that is so. The view
+ * comes back when the entry is undone with which they have come.
+ */
+function offerWayTo(context: VevaviContext, nodeIds: string[], entryId?: string): boolean {
   const { view, flow, stage } = context;
-  if (!flow || !stage.current || seenCards(flow, stage.current, nodeIds).length > 0) return;
-  const show = () => {
-    view.update({ unseenResults: undefined });
-    void goOnWithCards(context, nodeIds);
+  if (!flow || !stage.current || seenCards(flow, stage.current, nodeIds).length > 0) return false;
+  const show = async () => {
+    view.update({ unseenResults: undefined, unseenWork: undefined });
+    await goAfter(context, () => showCards(context, nodeIds), entryId);
+    await goOnWithCards(context, nodeIds, { keepsView: true });
   };
   view.update({ unseenResults: { nodeIds, show } });
+  return true;
+}
+
+/**
+ * The files of a canvas lie in a folder in which other programs work too, and the runtime looks into it with every read. Whoever
+ * comes back from there finds the view as they left it, and hears of new cards that lie elsewhere.
+ */
+export async function lookForFiles(context: VevaviContext): Promise<void> {
+  const { conversation: before, t } = context;
+  await context.refreshSnapshot();
+  const { conversation: now, flow } = context;
+  if (!before || now?.vevaviId !== before.vevaviId) return;
+  const known = new Set(before.nodes.map(({ id }) => id));
+  const come = now.nodes.flatMap(({ id, kind }) => (kind === 'operation' || known.has(id) ? [] : id));
+  if (!come.length) return;
+  await appearance(() => come.every((id) => flow?.getInternalNode(id)?.measured.width));
+  // What comes from outside is no step of the user's.
+  if (offerWayTo(context, come, agentsWork)) tellUnseenWork(context, t('vevavi.arrivedUnseen', { count: come.length }));
 }
 
 /** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */

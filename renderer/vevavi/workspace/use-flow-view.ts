@@ -17,10 +17,10 @@ import { useNodeConnections } from '../flow/use-node-connections.js';
 import { useNodeDrag } from '../flow/use-node-drag.js';
 import { usePanAtEdge } from '../flow/use-pan-at-edge.js';
 import { useWayToResults } from '../flow/way-to-results.js';
-import { showArrivals } from '../navigation/node-navigation.js';
 import { vevaviNodeTypes } from '../node/creative-node.js';
 import { useNodeProjection } from '../projection/use-node-projection.js';
 import { nodeElement } from '../rules/node-element.js';
+import { lookForFiles } from './arriving-files.js';
 import { useKeptWords } from './use-kept-words.js';
 import { useLeftCards } from './use-left-cards.js';
 import { noMenu } from './use-menu-dismissal.js';
@@ -153,13 +153,9 @@ function flowAriaLabels(t: Translate): Partial<AriaLabelConfig> {
   };
 }
 
-/**
- * The files of a canvas lie in a folder in which other programs work too. Whoever comes back from one of them finds what
- * it did: the runtime looks into the folder with every read.
- */
 function useOutsideFiles(context: VevaviContext): void {
   useEffect(() => {
-    const focus = () => void showArrivals(context, () => context.refreshSnapshot());
+    const focus = () => void lookForFiles(context);
     return hear(window, { focus });
   }, [context]);
 }

@@ -68,6 +68,7 @@ export const vevaviMessages = {
     '已删除视图外的 {{count}} 个节点，按 ⌘ / Ctrl + Z 可恢复。',
     'Cards deleted out of sight: {{count}}. Press ⌘ / Ctrl + Z to bring them back.',
   ],
+  'vevavi.arrivedUnseen': ['视图外有 {{count}} 个新节点。', 'New cards out of sight: {{count}}.'],
   'vevavi.filesSaved': ['已保存 {{count}} 个文件', 'Saved {{count}} files'],
   'vevavi.filesArrive': ['正在复制文件…', 'Copying files…'],
   'vevavi.filesCalledOff': ['已取消复制文件', 'Copying cancelled'],
