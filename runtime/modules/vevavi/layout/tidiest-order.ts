@@ -2,6 +2,7 @@ import type { LinedCard } from './even-lines.js';
 import { differenceOf, neighboursOf, type Pair } from './level-neighbours.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
+import { linedParts } from './rough-lines.js';
 import { areEven } from './usual-gap.js';
 import { type LayoutAxes, layoutAxes } from './vevavi-layout-coordinates.js';
 
@@ -72,7 +73,7 @@ function triplesOf({ axes, pairs }: Lines): [Pair<LinedCard>, Pair<LinedCard>][]
 /** How far cards are from standing in rows and columns at even distances. */
 export function disorderOf(cards: readonly LinedCard[]): number {
   const rowsAndColumns = linesOf(cards);
-  let disorder = faults.covering * coveringOf(cards);
+  let disorder = faults.covering * coveringOf(cards) + linedParts(cards).length;
   for (const [at, lines] of rowsAndColumns.entries()) {
     const { axes, pairs } = lines;
     for (const pair of pairs) {
@@ -87,7 +88,7 @@ export function disorderOf(cards: readonly LinedCard[]): number {
     const { levelIds } = rowsAndColumns[1 - at]!;
     for (const [pair, next] of triplesOf(lines)) {
       // Cards of several widths that stand in columns cannot have even gaps as well.
-      const areInLine = levelIds.has(pair[1].nodeId) && levelIds.has(next[1].nodeId);
+      const areInLine = [...pair, next[1]].every(({ nodeId }) => levelIds.has(nodeId));
       if (!areInLine && unevennessOf(pair, next, axes) > leastUneven) disorder += faults.uneven;
     }
   }

@@ -688,6 +688,23 @@ it('keeps the even gaps of a column of groups beside which others begin higher',
   expect(positions[3]!.x).toBe(positions[4]!.x);
 });
 
+it('moves nothing far for cards that stand a pixel beside those in a group', () => {
+  const nodes = nodesOf([
+    ['text', -3, 357, 220, 132],
+    ...[-2, 193, 416].map((x, at): Card => [`photo ${at}`, x, 828 + 4 * (at % 2)]),
+    ['group', -38, 1_373, 300, 238],
+  ]);
+  const members = [
+    [38, 54],
+    [41, 154],
+  ].map(([x = 0, y = 0]) => ({ x, y, width: 220, height: 64 }));
+  const { positions } = tidyInPlace(
+    { nodes, edges: [] },
+    { isAll: true, groupIds: new Set(['group']), contents: new Map([['group', members]]) },
+  );
+  expect(Math.max(...positions.map(({ x }, at) => Math.abs(x - nodes[at]!.position.x)))).toBeLessThan(30);
+});
+
 it('begins no row before the room in a group', () => {
   const cards = nodesOf([...row(60, { first: -50, a: 38, b: 212 }), ...row(192, { c: 38 })]);
   const { positions } = tidyInPlace({ nodes: cards, edges: [] }, { room: { x: 38, y: 60 } });

@@ -19,6 +19,7 @@ import { newcomersAmong, withNewcomersApart } from './newcomers-apart.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
 import { inRoughLines, linedParts } from './rough-lines.js';
+import { seenCards, seenFaults } from './seen-faults.js';
 import { faultsOf, withoutLoss } from './tidiest-order.js';
 import {
   computeCompactVevaviLayout,
@@ -29,10 +30,6 @@ import {
 import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
 import type { VevaviNodeSizes } from './vevavi-node-size.js';
-import { seenCards, seenFaults, worthwhileMoves } from './worthwhile-moves.js';
-
-/** Mostly it takes two. */
-const mostTurns = 30;
 
 /**
  * Straightens the rows and columns that cards roughly form already, and evens the gaps between them. Their upper left corner
@@ -48,7 +45,7 @@ export function tidyInPlace(
     isWhole = false,
     room,
     groupIds,
-    contents,
+    contents = new Map(),
     widths,
   }: Omit<CardsToLine, 'sizes'> & { isAll?: boolean; isWhole?: boolean; room?: Point; contents?: GroupContents } = {},
 ): VevaviLayoutResult {
@@ -78,16 +75,13 @@ export function tidyInPlace(
   };
   // On the whole canvas, it makes no difference whether all is selected or nothing.
   const areSelected = input.options?.scope === 'nodes' && !isAll && !(isWhole && !arePiled(cards));
-  const inTurns = (some: readonly LinedCard[]) =>
-    tidied(some, (laid) => {
-      const others = isAll && areCards ? () => placedAs(laid, true) : undefined;
-      const even = tidiest(laid, placedAs(laid, areSelected), others);
-      // What somebody marks gets into line in any case.
-      if (areSelected && areCards && linedParts(even).length > 1) return tidied(inRoughLines(laid));
-      const level = contents ? keptLevel(laid, even, contents) : even;
-      return isAll ? noneLoose(laid, level, contents) : level;
-    });
-  const placed = tidied(cards, (laid) => worthwhileMoves(laid, inTurns(laid), contents));
+  const placed = whileTidier(cards, contents, (laid) => {
+    const even = tidiest(laid, placedAs(laid, areSelected));
+    // What somebody marks gets into line in any case.
+    if (areSelected && areCards && linedParts(even).length > 1) return tidied(inRoughLines(laid));
+    const level = keptLevel(laid, even, contents);
+    return isAll ? noneLoose(laid, level, contents) : level;
+  });
   const isWithin = placed.every(isWithinVevavi);
   // Too close to the last corner of the canvas for all of them.
   if (!isWithin && isAll) return inOrderOfRelations(input);
@@ -95,6 +89,8 @@ export function tidyInPlace(
   const componentCount = graphComponents(nodeIds, edges).length;
   return vevaviLayoutResult(isWithin ? placed : cards, nodeIds, componentCount);
 }
+
+type InLine = (cards: readonly LinedCard[]) => readonly LinedCard[];
 
 interface CardsToLine {
   sizes?: VevaviNodeSizes;
@@ -165,21 +161,17 @@ function pilesOf(cards: readonly VevaviCard[]): [VevaviCard, ...VevaviCard[]][] 
   return piles;
 }
 
-function tidied(
-  cards: readonly VevaviCard[],
-  inLine: (placed: readonly VevaviCard[]) => readonly VevaviCard[] = inEvenLines,
-): readonly VevaviCard[] {
-  const turns = new Map<string, readonly VevaviCard[]>();
+/** Some lines depend on where others have gone, so this takes a few turns. */
+const tidied = (cards: readonly VevaviCard[], inLine: InLine = inEvenLines) => inLine(inLine(inLine(cards)));
+
+/** Goes on as long as each turn leaves fewer faults. So it comes to an end, and finds nothing more to do there at the next press. */
+function whileTidier(cards: readonly LinedCard[], contents: GroupContents, inLine: InLine): readonly LinedCard[] {
   let placed = cards;
-  let places = placesOf(placed);
-  while (!turns.has(places) && turns.size < mostTurns) {
-    turns.set(places, placed);
-    placed = inLine(placed);
-    places = placesOf(placed);
+  for (;;) {
+    const next = inLine(placed);
+    if (seenFaults(placed, next, contents) >= seenFaults(placed, placed, contents)) return placed;
+    placed = next;
   }
-  // Very rarely, some turns lead to one another for ever. It is always the same of them at which this ends.
-  const repeated = [...turns.keys()];
-  return turns.get(repeated.slice(repeated.indexOf(places)).sort()[0]!)!;
 }
 
 const arePiled = (cards: readonly VevaviCard[]) => newcomersAmong(cards).piled.some(({ others }) => others.length > 0);
@@ -205,32 +197,21 @@ function isMostlyOn(one: Rectangle, other: Rectangle): boolean {
 }
 
 /**
- * Cards as they were put in line, or otherwise where that is much tidier: in a grid, or as `others` has them. They stay as they
- * were where more order would be lost than won. Those that lie on one another have to go apart in any case.
+ * Cards as they were put in line, or in a grid where that is much tidier. They stay as they were where more order would be lost
+ * than won. Those that lie on one another have to go apart in any case.
  */
-function tidiest(
-  cards: readonly LinedCard[],
-  placed: readonly VevaviCard[],
-  others?: () => readonly VevaviCard[],
-): readonly VevaviCard[] {
+function tidiest(cards: readonly LinedCard[], placed: readonly VevaviCard[]): readonly VevaviCard[] {
   if (arePiled(cards)) return placed;
   const faults = faultsOf(cards, placed);
-  if (faults > 0) {
-    for (const other of [
-      inGrid(cards, { areInPlace: placesOf(cards) === placesOf(placed) }),
-      faults >= 3 ? others?.() : undefined,
-    ]) {
-      if (other && 2 * faultsOf(cards, other) <= faults) return other;
-    }
-  }
-  return withoutLoss(cards, placed);
+  const grid = faults > 0 ? inGrid(cards, { areInPlace: placesOf(cards) === placesOf(placed) }) : undefined;
+  return grid && 2 * faultsOf(cards, grid) <= faults ? grid : withoutLoss(cards, placed);
 }
 
 /**
  * Cards as they were put in line, but parts of which one still stands in no line with others in the rows that they form only
  * roughly, where that is tidier.
  */
-function noneLoose(cards: readonly LinedCard[], placed: readonly LinedCard[], contents: GroupContents = new Map()) {
+function noneLoose(cards: readonly LinedCard[], placed: readonly LinedCard[], contents: GroupContents) {
   const seen = [...seenCards(placed, contents), ...placed.filter(({ isGroup }) => isGroup)];
   const alone = new Set(linedParts(seen).flatMap((part) => (part.length === 1 ? part[0]!.nodeId : [])));
   let best = placed;
