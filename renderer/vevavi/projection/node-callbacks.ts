@@ -62,7 +62,12 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
       if (wasCalled) nodeElement(nodeId)?.focus({ preventScroll: true });
       view.update({ promptCalledAt: undefined, ...(!wasCalled && { dismissedBarNodeId: nodeId }) });
     },
-    onFetchPaid: withPaidOrder(fetchPaidResult),
+    async onFetchPaid() {
+      // The press leaves the focus in a prompt that is open, which would go on lying over other cards.
+      nodeElement(nodeId)?.focus({ preventScroll: true });
+      view.update({ promptCalledAt: undefined });
+      await withPaidOrder(fetchPaidResult)();
+    },
     onGiveUpPaid: withPaidOrder(giveUpPaidResult),
     async onApprovalRespond(answer: ApprovalAnswer) {
       await agent.respondApproval(answer);

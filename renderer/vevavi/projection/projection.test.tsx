@@ -164,6 +164,21 @@ test('a prompt that was called for closes into its line, and what has come by it
   expect(view.getState().dismissedBarNodeId).toBe('a');
 });
 
+test('a prompt folds when what was paid for is fetched, also while the focus is in it', async () => {
+  const view = heldView({ selectedNodeIds: ['a'], promptCalledAt: 'line' });
+  const { container } = renderPage(
+    <>
+      <div className="react-flow__node" data-id="a" tabIndex={-1} />
+      <input />
+    </>,
+  );
+  const [card, prompt] = [container.querySelector('div'), container.querySelector('input')];
+  prompt?.focus();
+  await barCallbacks({ view, agent: {} } as VevaviContext, 'a').onFetchPaid();
+  expect(view.getState().promptCalledAt).toBeUndefined();
+  expect(document.activeElement).toBe(card);
+});
+
 test('the folded bar of a tool knows how its work has ended, and of a result that was paid for and has not arrived', () => {
   const picture = { id: 'item', name: 'jar.png', kind: 'image', assetRef } as const;
   const source = sampleNode({ id: 'source', data: { title: '', items: [picture] } });
