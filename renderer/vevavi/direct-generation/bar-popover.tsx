@@ -46,17 +46,25 @@ function Picker({ label, heading = label, onClose, children }: BarPopoverProps):
   );
 }
 
-/** Between the list and the lower edge of its bar, or of the bar and the list where that hangs below. */
-const distance = { above: 52, below: 4 };
+/** Between the list and its bar, or the lower edge of a bar over which it lies. */
+const distance = { beside: 4, over: 52 };
+/** The least room beside the bar in which a list shows more than two entries. */
+const leastRoom = 140;
 
-/** Lets the list hang below its bar where it does not fit above, between the tool bars of the canvas. */
+/**
+ * The list stands above its bar, where it hides none of the words in it, or below where it only fits there. Over a bar that
+ * leaves no room beside it, it lies above the choices at its foot.
+ */
 function keepInSight(list: HTMLElement): void {
   const stage = list.closest('.react-flow')?.getBoundingClientRect();
   const bar = list.offsetParent?.getBoundingClientRect();
   if (!stage || !bar) return;
-  const above = bar.bottom - distance.above - (stage.top + margins.top);
-  const below = stage.bottom - margins.bottom - (bar.bottom + distance.below);
+  const [top, bottom] = [stage.top + margins.top, stage.bottom - margins.bottom];
+  const above = bar.top - distance.beside - top;
+  const below = bottom - bar.bottom - distance.beside;
   const isBelow = list.offsetHeight > above && below > above;
-  list.classList.toggle('is-below', isBelow);
-  list.style.setProperty('--room', `${isBelow ? below : above}px`);
+  const isOver = Math.max(above, below) < leastRoom;
+  list.classList.toggle('is-below', isBelow && !isOver);
+  list.classList.toggle('is-over', isOver);
+  list.style.setProperty('--room', `${isOver ? bar.bottom - distance.over - top : isBelow ? below : above}px`);
 }

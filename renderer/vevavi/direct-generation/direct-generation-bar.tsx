@@ -7,6 +7,7 @@ import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { ComposerEditor, type ComposerEditorHandle } from '../../agent/composer/composer-editor.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
+import { hasOpenList } from '../../app/ui/has-open-list.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { submitWithKey } from '../../app/ui/submit-with-key.js';
@@ -150,7 +151,8 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
 
   const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
     submitWithKey(event);
-    if (event.key !== 'Escape' || !picker.expanded || open || event.nativeEvent.isComposing) return;
+    const isTaken = event.nativeEvent.isComposing || hasOpenList(event.currentTarget);
+    if (event.key !== 'Escape' || !picker.expanded || isTaken) return;
     event.stopPropagation();
     picker.toggleExpanded();
   };
