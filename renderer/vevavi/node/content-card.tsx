@@ -26,6 +26,7 @@ import { CreativeNodeBody } from './creative-node-body.js';
 import { NodeHandles } from './node-handles.js';
 import { nodePresentation } from './node-presentation.js';
 import { OverCards } from './over-cards.js';
+import { useCaptionRoom } from './room-for-caption.js';
 
 const noItems: ArtifactItem[] = [];
 
@@ -35,6 +36,7 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
   const { view } = useWindowParts();
   const { kind = 'artifact', items = noItems, mergedSelection = false, onResize, geometrySessionId } = data;
   const [resizing, setResizing] = useState(false);
+  const captionRoom = useCaptionRoom(id);
   const { geometry, learnAspectRatio } = useAssetGridGeometry(items);
   const presentation = nodePresentation(kind, items);
   const draft = Boolean(data.draft);
@@ -80,15 +82,24 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
     userSized && 'is-user-sized',
     data.fitsWords && 'fits-words',
     isUnderWayAt(data.work) && 'is-agent-running',
+    captionRoom && 'is-below-card',
   ];
   const ownSize: CSSProperties | undefined = data.draft?.shape
     ? draftCardSize(data.draft)
     : assets && !userSized
       ? { width: geometry?.cardWidth, height: geometry?.cardHeight }
       : undefined;
+  const ownRoom = captionRoom && {
+    '--caption-height': `${captionRoom.height}px`,
+    '--caption-width': `${captionRoom.width}px`,
+  };
   return (
     <>
-      <article className={classes.filter(Boolean).join(' ')} style={ownSize} data-drop={t('vevavi.group.moveOutside')}>
+      <article
+        className={classes.filter(Boolean).join(' ')}
+        style={{ ...ownSize, ...ownRoom }}
+        data-drop={t('vevavi.group.moveOutside')}
+      >
         <CreativeNodeBody
           nodeId={id}
           data={data}
