@@ -28,11 +28,11 @@ export function candidateModels(node: VevaviNode, referenceNodes: VevaviNode[]):
   const { items = [] } = node.data;
   const isVideo = draft?.requestedKind === 'video' || nodeContentKind(node) === 'video' || items.some(isVideoItem);
   if (isVideo) return directVideoModels;
-  const isWrittenAbout = draft && !items.length && referenceNodes.length > 0 && referenceNodes.every(isTextCard);
-  if (isWrittenAbout) return directImageModels;
-  // What the user has agreed to in a form is not exchanged for another model, which may cost more.
-  const agreed = referenceNodes.length === 0 ? modelOfDraft(node) : undefined;
-  return directImageModels.filter((model) => model.acceptsImages || model === agreed);
+  const hasOnlyWords = referenceNodes.every(isTextCard);
+  if (draft && !items.length && referenceNodes.length > 0 && hasOnlyWords) return directImageModels;
+  // What the user has agreed to, or what has made the picture, is not exchanged for another model, which may cost more.
+  const own = hasOnlyWords ? (modelOfDraft(node) ?? modelOfRecipe(recipeOf(node), directImageModels)) : undefined;
+  return directImageModels.filter((model) => model.acceptsImages || model === own);
 }
 
 /** What a draft asks for, and a finished card whose prompt was changed after its picture had been ordered. */

@@ -120,6 +120,15 @@ test('models that see no pictures are offered only where there are none', () => 
   expect(initialModel(agreed, candidateModels(agreed, [])).id).toBe('z-image');
 });
 
+test('a made picture is varied with the model that made it, as long as that can take what it refers to', () => {
+  const args = ['z-image', '--prompt', 'A boat', '--aspect-ratio', '16:9'];
+  const made = card('made', { contentKind: 'image', items: [pictureItem('made')] }, { parameters: { args } });
+  const modelWith = (...references: VevaviNode[]) => initialModel(made, candidateModels(made, references));
+  expect([modelWith().id, modelParameters(made, modelWith())['aspect-ratio']]).toEqual(['z-image', '16:9']);
+  expect(modelWith(card('text', { contentKind: 'text' })).id).toBe('z-image');
+  expect(modelWith(card('picture')).acceptsImages).toBe(true);
+});
+
 /** An error of old, which need not be true any more. */
 const toRecover = JSON.stringify({ runtimeError: { code: 'ambrel_remote_recovery_required' } });
 
