@@ -85,6 +85,31 @@ test('the view glides to a card without going back on its way, and says its zoom
   await page.close();
 });
 
+test('the arrow beside the name of a group keeps its size and its place there while the user zooms', async () => {
+  const page = await openCanvas();
+  const name = page.locator('.group-head__title').first();
+  const arrow = page.locator('.group-toggle').first();
+  const zoomBy = async (deltaY: number, steps: number) => {
+    await page.keyboard.down('Control');
+    for (let step = 0; step < steps; step += 1) {
+      await page.mouse.wheel(0, deltaY);
+      await page.waitForTimeout(60);
+    }
+    await page.keyboard.up('Control');
+  };
+  const rests = () => page.locator('[data-zooming]').waitFor({ state: 'detached' });
+  const { x, y } = (await name.boundingBox())!;
+  await page.mouse.move(x, y);
+  await rests();
+  await zoomBy(100, 10);
+  await rests();
+  await zoomBy(-100, 9);
+  const [title, beside] = [(await name.boundingBox())!, (await arrow.boundingBox())!];
+  expect(beside.height).toBeLessThan(2 * title.height);
+  expect(beside.x - title.x - title.width).toBeLessThan(100);
+  await page.close();
+});
+
 /** Which pixels beside a straight relation hit it, where nothing else of the canvas lies as far to the right and below. */
 const reach = (page: Page) =>
   page.evaluate(() => {

@@ -48,7 +48,7 @@ export function useFirstZoomMarks(viewport: VevaviViewport | undefined): { style
 
 /** Painted anew in every frame, the titles would hold up the move. */
 const titlingMs = 50;
-const titlesIn = (flow: HTMLElement) => flow.querySelectorAll<HTMLElement>('.creative-node__title, .group-head__title');
+const titlesIn = (flow: HTMLElement) => flow.querySelectorAll<HTMLElement>('.creative-node__title, .group-head');
 
 /**
  * Keeps titles, handles and outlines as large as the user reads and hits them, at any zoom. While the view moves, cards are
@@ -88,12 +88,12 @@ export function ZoomSteps(): null {
       titledAt = performance.now();
       const [drawn, now] = [titleSizes(restingZoom.current), titleSizes(zoom)];
       const card = zoom < leastTitledZoom ? 0 : now.card / drawn.card;
-      // A caption that grows on its card is cut off where the card ends.
-      const clipPath = `inset(-9px ${100 - 100 / Math.max(1, card)}% -9px -9px)`;
-      for (const { style, className } of titlesIn(domNode)) {
-        const isOfGroup = className.startsWith('group');
-        style.scale = `${isOfGroup ? now.group / drawn.group : card}`;
-        if (!isOfGroup) style.clipPath = clipPath;
+      const group = now.group / drawn.group;
+      for (const { style, classList } of titlesIn(domNode)) {
+        const growth = classList.contains('group-head') ? group : card;
+        style.scale = `${growth}`;
+        // What grows is cut off where its card or group ends.
+        style.clipPath = `inset(-9px ${100 - 100 / Math.max(1, growth)}% -9px -9px)`;
       }
     };
     const stops = [
