@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useContext, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, type RefObject, useContext, useMemo, useState } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { OpenOrder } from '../../../shared/contracts/application.js';
@@ -32,6 +32,7 @@ import { runStatusText } from '../timeline/activity-texts.js';
 import { MembershipButton } from '../timeline/agent-error-notice.js';
 import { SelectedMaterials } from './selected-materials.js';
 import type { Answers } from './use-answers.js';
+import { useCardsOfMessage } from './use-cards-of-message.js';
 import type { FooterChoices } from './use-footer-choices.js';
 import { useSend } from './use-send.js';
 import type { SessionChoice } from './use-session-choice.js';
@@ -165,22 +166,6 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
       </PresenceLayer>
     </>
   );
-}
-
-/**
- * Marks the cards again that belong to what is half written there: a canvas opens without any. What the user has marked on it
- * meanwhile goes first.
- */
-function useCardsOfMessage(draftKey: string): void {
-  const { replica, view } = useWindowParts();
-  useEffect(() => {
-    const wanted = composerDrafts.selectedWith(draftKey);
-    if (!wanted.length || selectedForMessage(view.getState()).length) return;
-    const { nodes = [] } = replica.getState().snapshot?.activeVevavi ?? {};
-    const folded = new Set(nodes.filter(({ data }) => data.collapsed).map(({ id }) => id));
-    const seen = new Set(nodes.filter(({ groupId = '' }) => !folded.has(groupId)).map(({ id }) => id));
-    view.selectNodes(wanted.filter((id) => seen.has(id)));
-  }, [draftKey, replica, view]);
 }
 
 function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {

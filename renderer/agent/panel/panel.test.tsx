@@ -65,8 +65,9 @@ function openPanel(
     });
   const replica = new HeldReplica(snapshotWith(session), state?.(id));
   const parts = { agent: calls, navigation: calls, library: heldLibrary(library) } as unknown as WindowParts;
+  const view = heldView({ selectedNodeIds });
   const page = renderPage(
-    <InWindow replica={replica} view={heldView({ selectedNodeIds })} parts={parts}>
+    <InWindow replica={replica} view={view} parts={parts}>
       <AgentWorkspace />
     </InWindow>,
     { bridge },
@@ -75,6 +76,7 @@ function openPanel(
   return {
     ...calls,
     id,
+    view,
     user: pageUser(),
     update: (shown: Partial<ActiveSession>, change?: Partial<WorkspaceState>) =>
       act(() => replica.change({ snapshot: snapshotWith(shown), ...change })),
@@ -122,6 +124,20 @@ test('a half-written message comes back with its cards, but for those that nobod
   const next = openPanel({ id: panel.id }, { onVevavi });
   await next.enter();
   expect(next.sendPrompt.mock.lastCall?.[0]).toMatchObject({ prompt: 'Make it blue', selectedNodeIds: ['b'] });
+});
+
+test('cards that undo brings back go with the message only if they did so when they were deleted', async () => {
+  const onVevavi = [...nodes];
+  const panel = openPanel({}, { onVevavi, selectedNodeIds: ['b'] });
+  const stepTo = (present: VevaviNode[], selected: string[], origin?: 'undo') => {
+    onVevavi.splice(0, onVevavi.length, ...present);
+    panel.update({});
+    act(() => panel.view.selectNodes(selected, origin));
+    return [...panel.container.querySelectorAll('.composer__references li')].map(({ textContent }) => textContent);
+  };
+  expect(stepTo([nodes[0]!], [])).toEqual([]);
+  expect(stepTo(nodes, ['b'], 'undo')).toEqual(['Cup']);
+  expect(stepTo(nodes, ['a'], 'undo')).toEqual([]);
 });
 
 test('what the agent has not heard when it is stopped comes back, before what was written since', async () => {
