@@ -63,6 +63,8 @@ interface History {
 interface KeptDraft extends Omit<Draft, 'caret'>, Pick<History, 'initialPrompt' | 'initialText' | 'selected'> {
   /** When the user wrote last at a card. */
   writtenAt?: string;
+  /** When that was redone last, if it was. */
+  redoneAt?: string;
   /** Earlier builds wrote names into the text, and numbers for selected cards. */
   footnotes?: ComposerReference[];
 }
@@ -327,6 +329,7 @@ export class ComposerDrafts {
         initialPrompt,
         initialText,
         writtenAt: past.at(-1)?.madeAt,
+        redoneAt: past.at(-1)?.at,
       } satisfies KeptDraft);
     }
     this.#listeners.tell();
@@ -360,9 +363,10 @@ function draftOf({ text: kept, attachments, footnotes = [] }: KeptDraft): Draft 
 }
 
 /** What an earlier window has left at a card can be undone as a whole. */
-function stepOfKept({ initialPrompt: over, initialText = '', writtenAt: at }: KeptDraft): Step[] {
-  if (over === undefined || at === undefined) return [];
-  return [{ draft: { ...emptyDraft, text: initialText, caret: initialText.length }, over, at, madeAt: at }];
+function stepOfKept({ initialPrompt: over, initialText = '', writtenAt: madeAt, redoneAt }: KeptDraft): Step[] {
+  if (over === undefined || madeAt === undefined) return [];
+  const draft = { ...emptyDraft, text: initialText, caret: initialText.length };
+  return [{ draft, over, madeAt, at: redoneAt ?? madeAt }];
 }
 
 /** Previews have addresses that last for one start. */

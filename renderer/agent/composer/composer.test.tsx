@@ -198,7 +198,7 @@ test('what was written at a card in one visit is one step, and counts only over 
 
   const next = new ComposerDrafts();
   next.leave('card');
-  expect(next.nextSteps('undo')).toEqual(drafts.nextSteps('undo').map((last) => ({ ...last, at: last.madeAt })));
+  expect(next.nextSteps('undo')).toEqual(drafts.nextSteps('undo'));
   next.undo('card');
   expect(next.read('card').text).toBe('A lake');
 });
