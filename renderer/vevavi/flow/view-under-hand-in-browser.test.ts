@@ -110,6 +110,31 @@ test('the arrow beside the name of a group keeps its size and its place there wh
   await page.close();
 });
 
+test('a click on the map leads there, and neither changes the zoom nor selects a card', async () => {
+  const page = await openCanvas();
+  const view = () =>
+    page.locator('.react-flow__viewport').evaluate((element) => {
+      const { a, e, f } = new DOMMatrix(getComputedStyle(element).transform);
+      return { zoom: a, place: `${e} ${f}` };
+    });
+  await page.getByRole('button', { name: 'Open the canvas map' }).click();
+  for (let step = 0; step < 6; step += 1) await page.getByRole('button', { name: 'Zoom in' }).click();
+  const map = (await page.locator('.minimap canvas').boundingBox())!;
+  const { zoom } = await view();
+  const places = new Set<string>();
+  // The group with the film lies there.
+  for (const part of [0.5, 0.6, 0.7]) {
+    await page.mouse.click(map.x + map.width * part, map.y + map.height * 0.78);
+    await page.waitForTimeout(50);
+    const now = await view();
+    expect(now.zoom).toBe(zoom);
+    places.add(now.place);
+  }
+  expect(places.size).toBe(3);
+  expect(await page.locator('.react-flow__node.selected').count()).toBe(0);
+  await page.close();
+});
+
 /** Which pixels beside a straight relation hit it, where nothing else of the canvas lies as far to the right and below. */
 const reach = (page: Page) =>
   page.evaluate(() => {

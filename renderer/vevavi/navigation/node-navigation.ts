@@ -24,20 +24,26 @@ import { nodeElement } from '../rules/node-element.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
-const focusZoom = { least: 0.55, most: 1.2 };
-
 /**
- * Selects the card, or the collapsed group that it lies in. One that is not in plain sight comes to the middle, large enough
- * to read.
+ * Selects the card, or the collapsed group that it lies in. One that is not in plain sight comes to the middle, as large as
+ * the user sees the canvas: the view comes closer only where cards cannot be told apart, and goes back only where the card
+ * would not fit.
  */
 export async function focusNode({ view, flow, stage }: VevaviContext, nodeId: string): Promise<void> {
   const [shownId = nodeId] = flow ? shownFor(flow, [nodeId]) : [];
   view.selectNodes([shownId]);
   if (flow && !(stage.current && isInPlainSight(flow, stage.current, shownId))) {
-    const zoom = Math.min(focusZoom.most, Math.max(focusZoom.least, flow.getZoom()));
+    const zoom = focusZoom(flow, stage.current, shownId);
     await fitCards(flow, [shownId], { minZoom: zoom, maxZoom: zoom, duration: 220 });
   }
   await giveFocus(shownId);
+}
+
+function focusZoom(flow: FlowControl, stage: HTMLElement | null, nodeId: string): number {
+  const zoom = flow.getZoom();
+  if (zoom < recognisableZoom) return 0.55;
+  const fits = stage ? zoomToSee(flow, stage, [nodeId]) : zoom;
+  return Math.min(zoom, Math.max(recognisableZoom, fits));
 }
 
 const isInPlainSight = (flow: FlowControl, stage: HTMLElement, nodeId: string) =>
@@ -60,17 +66,6 @@ export async function keepInView(context: VevaviContext, change: () => Promise<u
   const left = seen.filter((id) => flow.getNode(id));
   if (!stage.current || cardsInView(flow, stage.current, left).length * 2 >= left.length) return;
   await goAfter(context, () => fitCards(flow, left, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 }));
-}
-
-/** Goes to the cards that `read` has found on this canvas, unless the user sees some of them already. */
-export async function showArrivals(context: VevaviContext, read: () => Promise<unknown>): Promise<void> {
-  const { activeSessionId } = context;
-  const sessionId = activeSessionId.current;
-  const known = new Set(context.conversation?.nodes.map(({ id }) => id));
-  await read();
-  const arrived = (context.conversation?.nodes ?? []).map(({ id }) => id).filter((id) => !known.has(id));
-  if (!arrived.length || known.size === 0 || activeSessionId.current !== sessionId) return;
-  await showCards(context, arrived, true);
 }
 
 const draftGenerations: Readonly<Partial<Record<NodeTypeKind, VevaviNodeGenerationSpec>>> = {

@@ -2,7 +2,6 @@ import { useReactFlow, useReactFlowStoreApi } from '@xyflow/react';
 import { type PointerEvent, type RefObject, useMemo, type WheelEvent } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
-import { useNewest } from '../../app/ui/use-newest.js';
 import { prefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { placedCards, vevaviArea } from '../flow/far/placed-cards.js';
@@ -18,18 +17,18 @@ export interface ShownArea {
 const tolerance = 2;
 const moveMs = 220;
 
-/** A drag on the minimap moves the view, a click goes to a card or a place, the wheel zooms. */
-export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nodeId: string) => void) {
+/** A drag on the minimap moves the view, a click goes to a card or a place, the wheel zooms. Nothing of this selects a card. */
+export function useMinimapPointer(shown: RefObject<ShownArea>) {
   const flow = useReactFlow<ProjectedNode, DrawnEdge>();
   const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
-  const focusNode = useNewest(onFocusNode);
   return useMemo(() => {
     let pressed: Point | undefined;
     /** The way from the pointer to the middle of the view. */
     let grip: Point = { x: 0, y: 0 };
     const pointOf = ({ nativeEvent: { offsetX, offsetY } }: PointerEvent): Point =>
       onCanvas({ x: offsetX, y: offsetY, width: 0, height: 0 }, shown.current.area);
-    const goTo = ({ x, y }: Point, duration = 0) => void flow.setCenter(x, y, { zoom: flow.getZoom(), duration });
+    const goTo = ({ x, y }: Point, duration = 0) =>
+      void flow.setCenter(x, y, { zoom: flow.getZoom(), duration, interpolate: 'linear' });
     const letGo = () => {
       pressed = undefined;
       shown.current.isHeld = false;
@@ -58,14 +57,19 @@ export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nod
         const point = pointOf(event);
         letGo();
         if (!isClick) return;
-        const card = placedCards(stores).findLast((placed) =>
-          isInside(placed, point, tolerance / shown.current.area.zoom),
+        const view = vevaviArea(stores);
+        // A card that is pointed at is to be seen as a whole, if the view has room for it.
+        const card = placedCards(stores).findLast(
+          (placed) =>
+            placed.width <= view.width &&
+            placed.height <= view.height &&
+            isInside(placed, point, tolerance / shown.current.area.zoom),
         );
-        if (card) focusNode.current(card.node.id);
-        else goTo(point, prefersReducedMotion() ? 0 : moveMs);
+        const place = card ? { x: card.x + card.width / 2, y: card.y + card.height / 2 } : point;
+        goTo(place, prefersReducedMotion() ? 0 : moveMs);
       },
       onPointerCancel: letGo,
       onWheel: ({ deltaY }: WheelEvent) => void flow.zoomTo(flow.getZoom() * 2 ** (-deltaY / 100)),
     };
-  }, [flow, stores, shown, focusNode]);
+  }, [flow, stores, shown]);
 }

@@ -20,7 +20,6 @@ export function VevaviMinimap({
 }: {
   nodeCount: number;
   selectedNodeIds: string[];
-  onFocusNode(nodeId: string): void;
   onClose(): void;
 }): ReactNode {
   const { t } = useLocale();
@@ -41,13 +40,12 @@ export function VevaviMinimap({
 }
 
 /** Painted, because the graph view's own makes an element of each card and leaves the painted cards out. */
-function Picture(props: { selectedNodeIds: string[]; onFocusNode(nodeId: string): void }): ReactNode {
-  const { selectedNodeIds, onFocusNode } = props;
+function Picture({ selectedNodeIds }: { selectedNodeIds: string[] }): ReactNode {
   const { t } = useLocale();
   const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
   const canvas = useRef<HTMLCanvasElement>(null);
   const shown = useRef<ShownArea>({ area: { x: 0, y: 0, zoom: 1 }, isHeld: false });
-  const pointer = useMinimapPointer(shown, onFocusNode);
+  const pointer = useMinimapPointer(shown);
 
   useEffect(() => {
     const paint = () => {

@@ -53,7 +53,6 @@ function Flow({ context, preferences, onPreferences }: VevaviAids): ReactNode {
   const flowView = useFlowView(context);
   const { vevaviNodes: nodes, selectedNodeIds } = flowView;
   const rubberBandActive = useVevaviView((state) => state.rubberBandActive);
-  const focus = (nodeId: string) => focusNode(context, nodeId);
   return (
     <VevaviFlowView key={flowView.vevaviId} {...flowView}>
       <SelectedCardBars context={context} />
@@ -61,7 +60,6 @@ function Flow({ context, preferences, onPreferences }: VevaviAids): ReactNode {
         <VevaviMinimap
           nodeCount={nodes.length}
           selectedNodeIds={selectedNodeIds}
-          onFocusNode={focus}
           onClose={() => onPreferences({ minimapOpen: false, navigatorOpen: false })}
         />
       )}
@@ -69,7 +67,7 @@ function Flow({ context, preferences, onPreferences }: VevaviAids): ReactNode {
         <VevaviNavigator
           nodes={nodes}
           selectedNodeIds={selectedNodeIds}
-          onFocusNode={focus}
+          onFocusNode={(nodeId) => focusNode(context, nodeId)}
           onClose={() => onPreferences({ navigatorOpen: false })}
         />
       )}
