@@ -243,6 +243,19 @@ test('the bars of a card stay while others come beside it, and a prompt opens wh
   expect(placeBars({ ...scene, card: at(400, 460) }, sizes, afresh).prompt?.y).toBe(339);
 });
 
+test('a prompt opened in a row of drafts leaves the middles of the others free', () => {
+  const column = [-70, 123, 316, 509, 702];
+  const rows = [at(0, 138, 180, 101), at(0, 282, 220, 85), at(0, 453, 151, 151), at(0, 667, 180, 101)];
+  const cards = rows.flatMap((row) => column.map((x) => ({ ...row, x })));
+  const open = { prompt: { ...opened.bar, isOpened: true } };
+  for (const card of cards.slice(10, 15)) {
+    const others = cards.filter((other) => other !== card);
+    const { prompt } = placeBars({ card, others, stage: { width: 850, height: 900 } }, open, afresh);
+    const middles = others.map(({ x, y, width, height }) => at(x + width / 2, y + height / 2, 0, 0));
+    expect(middles.filter((middle) => overlaps(middle, prompt!))).toEqual([]);
+  }
+});
+
 /** Boards on which somebody has called for a prompt or a tool, as they lay on the screen. */
 const boards = {
   'a draft above a group': {

@@ -1,6 +1,6 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import { openedPrompt } from '../../../shared/vevavi/room-in-sight.js';
-import { coveredShare, overlaps } from '../rules/rectangles.js';
+import { coveredShare, isInside, overlaps } from '../rules/rectangles.js';
 
 const barDistance = 16;
 /** Tried one after the other. The least is clear of the grips at the corners, and the others still are at the card. */
@@ -11,6 +11,8 @@ const fartherDistances = [96, 136, 168, 200];
 const edgeNoticed = 3;
 /** What it costs to open on the edge of another card. */
 const onEdgeOfCard = 2.5;
+/** What it costs to lie where somebody aims who clicks another card next. */
+const onMiddleOfCard = 2;
 /** How much better another place has to be for what stands open while the view is moved. */
 const worthMoving = 1;
 /** How much of the edge of its own card a prompt may cover before it has to go elsewhere. An editor stays as far off. */
@@ -339,14 +341,17 @@ function costOfOpened(at: Standing, wish: BarPlace): number {
 
 /** How much it looks as if something lay on other cards. Already an edge does, and many small ones count as one large one. */
 function hiddenBy(place: Rectangle, others: NonNullable<BarPlace['others']>): number {
-  let [edge, parts] = [0, 0];
+  let [edge, middles, parts] = [0, 0, 0];
   for (const other of others) {
     const { weight = 1 } = other;
     if (!weight || !overlaps(other, place, -edgeNoticed)) continue;
     edge = Math.max(edge, weight * onEdgeOfCard);
+    if (isInside(place, { x: other.x + other.width / 2, y: other.y + other.height / 2 })) {
+      middles += weight * onMiddleOfCard;
+    }
     parts += weight * Math.sqrt(coveredShare(other, place) * coveredShare(place, other));
   }
-  return edge + 4 * parts;
+  return edge + middles + 4 * parts;
 }
 
 /** Between their nearest edges. */
