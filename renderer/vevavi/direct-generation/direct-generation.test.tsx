@@ -256,6 +256,26 @@ test('a draft gets what was entered at its bar, unless others have changed it si
   await vi.waitFor(() => expect(composerDrafts.written(barKey('asking'))).toBeUndefined());
 });
 
+test('what is first written at a new card goes with that once its user has gone on, however early the card got it', async () => {
+  const conversation = (prompt: string) => ({
+    id: 'session',
+    nodes: [card('just made', { draft: { requestedKind: 'image', prompt } })],
+  });
+  const store = (prompt: string) =>
+    storeEntries({ conversation: conversation(prompt), invoke: async () => ({}) } as unknown as VevaviContext);
+  const steps = () => composerDrafts.nextSteps('undo').filter(({ key }) => key === barKey('just made'));
+  const bar = document.createElement('div');
+  bar.innerHTML = '<div class="node-bar" data-id="just made"><form class="generation-bar"><input></form></div>';
+  document.body.append(bar);
+  bar.querySelector('input')!.focus();
+  writeInBar('just made', 'A boat');
+  await store('');
+  expect(steps()).toHaveLength(1);
+  bar.remove();
+  await store('A boat');
+  expect(steps()).toEqual([]);
+});
+
 test.each([
   ['asks', 'Answer in the conversation'],
   ['isAtWork', 'Being generated'],

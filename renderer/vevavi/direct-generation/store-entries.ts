@@ -36,7 +36,11 @@ export async function storeEntries(
   tellPageSteps();
   for (const node of cards.filter(nodeDraft)) {
     const entry = entryAt(node);
-    if (!entry) continue;
+    if (!entry) {
+      // What was stored while its user was still writing there is the card's alone now.
+      if (!isWritingAt(node.id)) leaveStored(node.id);
+      continue;
+    }
     const command = { type: 'vevavi.node.update', sessionId: conversation.id, nodeId: node.id } as const;
     let isStored = true;
     // One after the other, so that each can be undone alone.
@@ -51,6 +55,10 @@ export async function storeEntries(
     }
     if (isStored) entry.settle();
   }
+}
+
+function leaveStored(nodeId: string): void {
+  for (const key of promptKeys(nodeId)) if (!composerDrafts.written(key)) composerDrafts.leaveToCanvas(key, 'words');
 }
 
 /** Changes a reference after the words before it have got their own step, so that undo takes back what came last. */
