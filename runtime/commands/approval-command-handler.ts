@@ -4,6 +4,7 @@ import type { PersistedConversationCopyKey } from '../../shared/copy/persisted-c
 import { messageOf } from '../../shared/values/message-of.js';
 import type { ApprovalOutcome, PiApprovalService } from '../agent/approvals/pi-approval-service.js';
 import type { ApprovedToolCall } from '../agent/tools/execute-approved-runtime-tool.js';
+import { takeBackRefused } from '../agent/tools/take-back-refused.js';
 import type { InterruptedToolResult } from '../agent/transcripts/checkpoint-interrupted-pi-tool-result.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 import { isActiveAgentStatus } from '../modules/agent-execution/domain/agent-run.js';
@@ -21,6 +22,9 @@ export interface ApprovalCommandDependencies {
     | 'agentToolCallLifecycle'
     | 'conversationTimeline'
     | 'conversationCopy'
+    | 'vevaviDocumentIdentity'
+    | 'vevaviDocuments'
+    | 'vevaviRevisions'
   >;
   approvals: Pick<PiApprovalService, 'respond' | 'complete' | 'wasTakenBack'>;
   publisher: Pick<RuntimeStatePublisher, 'publishAgentState' | 'publishDurableAgentActivity'>;
@@ -51,7 +55,10 @@ export function createApprovalCommandHandler(dependencies: ApprovalCommandDepend
       const { request } = outcome;
       showSpokenAnswer(services, answer.sessionId, outcome);
       if (!request.toolCallId) throw new Error('Approval request is missing a Tool Call identity');
-      if (!outcome.approved) publishDenial(dependencies, answer, request);
+      if (!outcome.approved) {
+        publishDenial(dependencies, answer, request);
+        takeBackCards(services, answer.sessionId, request);
+      }
       // The agent was waiting for it and goes on by itself.
       if (outcome.continuedInProcess) return;
       await actForAgent(dependencies, answer, outcome);
@@ -138,6 +145,15 @@ function showSpokenAnswer(
   if (request.capability !== interaction || interactionResponse?.source !== 'message') return;
   const { message: content } = interactionResponse;
   if (content) conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content });
+}
+
+/** The answer is stored and holds, whatever becomes of the cards. */
+function takeBackCards(...refused: Parameters<typeof takeBackRefused>): void {
+  try {
+    takeBackRefused(...refused);
+  } catch (error) {
+    console.error('[Agent Runtime] The cards of a refused order could not be taken back', error);
+  }
 }
 
 function publishDenial(

@@ -283,7 +283,13 @@ function resultOf(
 function dropFailures(events: TaskEvent[]): void {
   const mayBePaid = /resubmission is prohibited|result is uncertain/;
   const hasFailed = (event: TaskEvent) => 'call' in event && !event.result && !mayBePaid.test(event.text);
-  events.length = events.findLastIndex((event) => !hasFailed(event)) + 1;
+  const failed = events.splice(events.findLastIndex((event) => !hasFailed(event)) + 1);
+  // What the user did not want to pay for has left the canvas, with the card that was made for it.
+  const refused = failed.flatMap((event) =>
+    'call' in event && /declined/i.test(event.text) ? event.call.arguments.targetNodeId : [],
+  );
+  const isGone = (event: TaskEvent) => 'call' in event && refused.includes(event.result?.nodeId);
+  events.splice(0, events.length, ...events.filter((event) => !isGone(event)));
 }
 
 /** The yes to something paid holds for the message after which it was given. Where nothing has come of it, the user is asked again. */

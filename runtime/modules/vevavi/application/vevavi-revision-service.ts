@@ -157,6 +157,22 @@ export class VevaviRevisionService {
     });
   }
 
+  /** Takes back the making of cards by the agent, as if it had never been, unless something was done to them since. */
+  takeBackCards(sessionOrVevaviId: string, nodeIds: ReadonlySet<string>): void {
+    const { history, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
+    const hasAny = (ids: readonly string[]) => ids.some((id) => nodeIds.has(id));
+    const steps = history
+      .listFrom(vevaviId, 'undo')
+      .filter(({ step }) => hasAny(step.nodes.map(idOf)) || (isDifference(step) && hasAny(step.addedNodeIds)));
+    const isMaking = ({ id, step }: StoredVevaviHistoryEntry) =>
+      historyAuthor(id) === 'agent' &&
+      isDifference(step) &&
+      !hasAny(step.nodes.map(idOf)) &&
+      step.addedNodeIds.every((added) => nodeIds.has(added));
+    if (steps.every(isMaking)) for (const { id } of steps.toReversed()) this.takeBack(vevaviId, id);
+  }
+
   /** Undo keeps what is changed meanwhile apart from the steps of the user. `orderedAt`: see `VevaviChangeSteps`. */
   asAgent<T>(change: () => T, orderedAt?: string): T {
     return this.#deps.historyStacks.asAgent(change, orderedAt);
