@@ -69,7 +69,10 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
         stage.setAttribute('data-unplaced', '');
         const show = () => stage.removeAttribute('data-unplaced');
         // Its first card may come at any time.
-        if (control.getNodes().length === 0) show();
+        if (control.getNodes().length === 0) {
+          show();
+          newest.current.onViewportApplied(percent(control.getZoom()));
+        }
         // A stored view of nothing would hide that the canvas has cards.
         if (stored && isSomethingInView(control, stage, stored)) {
           // The graph view began there, and the user may have gone on already.

@@ -85,6 +85,30 @@ test('the view glides to a card without going back on its way, and says its zoom
   await page.close();
 });
 
+test('an empty canvas says its zoom as well', async () => {
+  const page = await browser.openCanvas('vevavi-empty');
+  await page.locator('.stage-views output', { hasText: '100%' }).waitFor();
+  await page.close();
+});
+
+test('the outline of a selected card is as thin while the user zooms as at rest', async () => {
+  const page = await openCanvas();
+  const card = page.locator('.react-flow__node', { hasText: 'Night, two cups' });
+  await card.click();
+  const width = () => card.locator('.creative-node').evaluate((element) => getComputedStyle(element).outlineWidth);
+  const before = await width();
+  await page.keyboard.down('Control');
+  for (let step = 0; step < 8; step += 1) {
+    await page.mouse.wheel(0, 100);
+    await page.waitForTimeout(60);
+  }
+  const moving = await width();
+  await page.keyboard.up('Control');
+  await page.locator('[data-zooming]').waitFor({ state: 'detached' });
+  expect([moving, moving === before]).toEqual([await width(), false]);
+  await page.close();
+});
+
 test('the arrow beside the name of a group keeps its size and its place there while the user zooms', async () => {
   const page = await openCanvas();
   const name = page.locator('.group-head__title').first();
