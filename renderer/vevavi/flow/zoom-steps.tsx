@@ -49,11 +49,14 @@ export function useFirstZoomMarks(viewport: VevaviViewport | undefined): { style
 /** Painted anew in every frame, the titles would hold up the move. */
 const titlingMs = 50;
 const titlesIn = (flow: HTMLElement) => flow.querySelectorAll<HTMLElement>('.creative-node__title, .group-head');
+/** What is drawn round selected cards. There are few enough to be painted anew as often as the titles. */
+const outlines = '.selected > .creative-node, .selection-frame';
+const outlineGrowth = '--outline-growth';
 
 /**
  * Keeps titles, handles and outlines as large as the user reads and hits them, at any zoom. While the view moves, cards are
  * moved and enlarged as the picture that they are; drawn anew in every frame, some hundred of them would make the canvas
- * stutter. Only their titles keep their size then, too. All is sharp again as soon as the view rests.
+ * stutter. Only their titles and the outlines of selected ones keep their size then, too. All is sharp again as soon as the view rests.
  */
 export function ZoomSteps(): null {
   const { optionsStore, viewportStore } = useReactFlowStoreApi();
@@ -71,6 +74,9 @@ export function ZoomSteps(): null {
         if (domNode.style.getPropertyValue(name) !== `${size}`) domNode.style.setProperty(name, `${size}`);
       }
       for (const title of titlesIn(domNode)) title.removeAttribute('style');
+      for (const { style } of domNode.querySelectorAll<HTMLElement>(`[style*="${outlineGrowth}"]`)) {
+        style.removeProperty(outlineGrowth);
+      }
       // Not a class: React writes the classes of this element anew with every selection.
       const marks = { 'data-far': isFar, 'data-moving': false, 'data-zooming': false };
       for (const [name, isOn] of Object.entries(marks)) domNode.toggleAttribute(name, isOn);
@@ -89,6 +95,10 @@ export function ZoomSteps(): null {
       const [drawn, now] = [titleSizes(restingZoom.current), titleSizes(zoom)];
       const card = zoom < leastTitledZoom ? 0 : now.card / drawn.card;
       const group = now.group / drawn.group;
+      const outline = enlargement(zoom) / enlargement(restingZoom.current);
+      for (const { style } of domNode.querySelectorAll<HTMLElement>(outlines)) {
+        style.setProperty(outlineGrowth, `${outline}`);
+      }
       for (const { style, classList } of titlesIn(domNode)) {
         const growth = classList.contains('group-head') ? group : card;
         style.scale = `${growth}`;
