@@ -1,9 +1,10 @@
 import { type RefObject, useRef } from 'react';
+import { isFocusUnclaimed } from './claim-focus.js';
 import { useContainerOutsideDismiss } from './use-outside-dismiss.js';
 
 /**
  * Closes the menu that a button has opened in the same container when the user presses elsewhere, or Escape. That key goes
- * back to the button.
+ * back to where the user was: at the button, or at a card whose tools leave the focus there.
  */
 export function useMenuAtButton(
   open: boolean,
@@ -11,14 +12,20 @@ export function useMenuAtButton(
 ): {
   container: RefObject<HTMLDivElement | null>;
   button: RefObject<HTMLButtonElement | null>;
-  /** Closes the menu and goes back to the button: what had the focus is gone. */
+  /** Closes the menu and goes back to where the user was: what has the focus is gone. */
   leave(): void;
 } {
   const container = useRef<HTMLDivElement>(null);
   const button = useRef<HTMLButtonElement>(null);
+  const before = useRef<HTMLElement>(null);
+  const wasOpen = useRef(false);
+  // Read while drawing: the menu takes the focus as soon as it is there.
+  if (open && !wasOpen.current) before.current = isFocusUnclaimed() ? null : (document.activeElement as HTMLElement);
+  wasOpen.current = open;
   const leave = () => {
     close();
-    button.current?.focus({ preventScroll: true });
+    const { current: last } = before;
+    (last?.isConnected ? last : button.current)?.focus({ preventScroll: true });
   };
   useContainerOutsideDismiss({
     enabled: open,
