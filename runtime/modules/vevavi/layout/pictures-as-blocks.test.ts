@@ -35,6 +35,14 @@ it.each<[string, Captioned[], number[]]>([
     [167, 167, 167],
   ],
   [
+    'in one line also far below a low picture beside a high one',
+    [
+      [0, 0, 180, 101, 179],
+      [224, 0, 110, 165, 179],
+    ],
+    [179, 179],
+  ],
+  [
     'at one distance from pictures that they follow',
     [
       [0, 0, 179, 101, 117],
@@ -51,4 +59,23 @@ it('makes room for captions only where they would come close to the next picture
     [161, 0, 135, 135, 171, 190],
   ]);
   expect(nodes.map(({ data }) => data.width)).toEqual([117, 190]);
+});
+
+it('leaves a row alone for the sake of a single wide text below one of its pictures', () => {
+  const row = [0, 161, 322].map(
+    (x, at): VevaviNode => ({
+      id: `${at}`,
+      kind: 'artifact',
+      position: { x, y: 0 },
+      data: { title: '', width: 117, height: 155 },
+    }),
+  );
+  const text: VevaviNode = {
+    id: 'text',
+    kind: 'instruction',
+    position: { x: 161, y: 180 },
+    data: { title: '', width: 220, height: 44 },
+  };
+  const { nodes } = picturesAsBlocks({ nodes: [...row, text], edges: [] });
+  expect(nodes).toEqual([...row, text]);
 });

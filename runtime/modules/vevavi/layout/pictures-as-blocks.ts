@@ -14,7 +14,7 @@ import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 /** How much of the height of a title may reach over the lower edge of its picture. With more, it is a caption. */
 const mostBelow = 0.25;
 /** How far below its picture a caption may stand. */
-const farthestCaption = 72;
+const farthestCaption = 110;
 /** Where no caption stands clear of its picture yet. */
 const captionGap = 8;
 
@@ -67,6 +67,13 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
     if (picture) pictureOf.set(card, picture);
     if (captioned) captionsOf.set(captioned, [...(captionsOf.get(captioned) ?? []), card]);
   }
+  // Where only one of a row has a text below it, wider than the picture, that is a card of its own: the others make no room for it.
+  const captioned = new Set(captionsOf.keys());
+  for (const [picture, captions] of [...captionsOf]) {
+    if (captions.every(({ width }) => width <= picture.width) || isInCompany(picture, pictures, captioned)) continue;
+    for (const card of captions) pictureOf.delete(card);
+    captionsOf.delete(picture);
+  }
   const columns = columnsOfMoved(captionsOf, cards);
   for (const [picture, x] of columns) picture.x = x;
   const places = captionsInPlace(captionsOf);
@@ -107,6 +114,16 @@ export function picturesAsBlocks({ nodes, edges, measuredSizes }: VevaviLayoutIn
         ...(parts.get(nodeId) ?? []).map((part) => ({ nodeId: part.nodeId, x: x + part.x, y: y + part.y })),
       ]),
   };
+}
+
+/** Whether at least half of the pictures in its row have captions. */
+function isInCompany(picture: Card, pictures: readonly Card[], captioned: ReadonlySet<Card>): boolean {
+  const isBeside = ({ groupId, x, y, width, height }: Card) =>
+    groupId === picture.groupId &&
+    Math.min(bottomOf(picture), y + height) - Math.max(picture.y, y) >= Math.min(height, picture.height) / 2 &&
+    Math.max(x - picture.x - picture.width, picture.x - x - width) < 420;
+  const row = pictures.filter(isBeside);
+  return 2 * row.filter((other) => captioned.has(other)).length >= row.length;
 }
 
 /** Where pictures stood that were moved sideways, away from their captions, which still stand in the column of others. */
@@ -153,7 +170,7 @@ function captionsInPlace(captionsOf: ReadonlyMap<Card, readonly Card[]>): Map<Ca
   };
   const groups = listsByKey([...captionsOf.keys()].map((picture) => [picture.groupId, picture]));
   const places = [...groups.values()].flatMap((group) => {
-    const rows = rowsOf(group, 2.5 * placementGap).flatMap(inLine);
+    const rows = rowsOf(group, farthestCaption).flatMap(inLine);
     const gapsBelow = rows.flatMap((row) => {
       const height = heightOf(row);
       return row.map((picture) => topOf(picture) - picture.y - height);
@@ -161,9 +178,7 @@ function captionsInPlace(captionsOf: ReadonlyMap<Card, readonly Card[]>): Map<Ca
     const clear = clearGaps(gapsBelow);
     const usual = clear[(clear.length - 1) >> 1] ?? captionGap;
     return rows.flatMap((row) => {
-      // None gets so far below its picture that it would no longer be its caption.
-      const lowest = Math.min(...row.map(({ height }) => height)) + farthestCaption - 1;
-      const top = Math.min(heightOf(row) + usual, lowest);
+      const top = heightOf(row) + usual;
       return row.flatMap((picture) =>
         captionsOf
           .get(picture)!
