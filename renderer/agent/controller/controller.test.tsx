@@ -190,6 +190,17 @@ test.each<{ case: string; prompt?: Partial<AgentPrompt>; beside?: string; runs?:
   expect(sent).toHaveLength(expected.length);
 });
 
+test('what is ordered at a card beside a new conversation is paid for as that one says', async () => {
+  const { agent, sent, view } = startWindow();
+  view.update({ newSessionsBeside: { canvas: 'session-1' } });
+  const order = { prompt: 'A red jar', modelId: 'gpt-image-2' } as never;
+  expect(await agent.runDirectGeneration('node-1', order)).toBe(true);
+  expect(sent).toMatchObject([
+    { type: 'session.create' },
+    { type: 'vevavi.directGenerateImage', sessionId: 'session-new', sourceNodeIds: ['node-1'] },
+  ]);
+});
+
 test('a failed message answers so and marks the conversation busy only while it is on its way', async () => {
   const { agent, seen } = startWindow({ fails: ['agent.run'] });
   const sending = agent.sendPrompt({ prompt: 'Hello' });

@@ -90,10 +90,13 @@ function agentCommands(window: MainWindow): AgentCommands {
       inSession((sessionId) => invoke({ type: 'session.model.set', sessionId, model, thinkingLevel })),
     async runDirectGeneration(nodeId, request) {
       const session = openSession();
-      if (!session) return false;
+      // What may be paid for without a question was said in another conversation.
+      const sessionId =
+        session && isNewDrafted(view, session.id) ? await beginDrafted(window, session.id) : session?.id;
+      if (!sessionId) return false;
       const command: PageCommand = {
         type: 'vevavi.directGenerateImage',
-        sessionId: session.id,
+        sessionId,
         sourceNodeIds: [nodeId],
         ...request,
       };
@@ -142,16 +145,14 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
   const selectedNodeIds = prompt.workspaceContext
     ? undefined
     : (prompt.selectedNodeIds ?? view.getState().selectedNodeIds);
-  // What is started at a card is seen there: it begins the new conversation that the user is about to write.
-  const isDrafting = Object.values(view.getState().newSessionsBeside).includes(session.id);
-  const isFirstOfNew = !prompt.newSession && !prompt.nodeWork && isDrafting;
-  const newSession = isFirstOfNew ? 'vevavi' : prompt.newSession;
-  const sessionId = newSession ? await navigation.createAgentSession(newSession) : session.id;
+  let sessionId: string | undefined = session.id;
+  if (prompt.newSession) sessionId = await navigation.createAgentSession(prompt.newSession);
+  else if (!prompt.nodeWork && isNewDrafted(view, session.id)) sessionId = await beginDrafted(window, session.id);
   if (!sessionId) return false;
-  if (isFirstOfNew) moveDraft(newSessionDraftKey(session.id), sessionId);
+  const isNew = sessionId !== session.id;
 
   if (parsePiSessionSlashCommand(prompt.prompt)) {
-    const created = newSession && replica.getState().snapshot?.activeSession?.modelId;
+    const created = isNew && replica.getState().snapshot?.activeSession?.modelId;
     return sendWhileBusy(replica, sessionId, {
       type: 'agent.command',
       sessionId,
@@ -164,7 +165,7 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
     });
   }
 
-  const run = newSession ? undefined : runThatTakesInput(session.runs, prompt.nodeWork);
+  const run = isNew ? undefined : runThatTakesInput(session.runs, prompt.nodeWork);
   if (run) return addToRun(replica, sessionId, run, { ...prompt, selectedNodeIds });
 
   // What is written for a card keeps nobody from writing in the conversation.
@@ -182,11 +183,22 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
   });
 }
 
-/** What the user has written for the new conversation waits in it. */
-function moveDraft(from: string, to: string): void {
+/** Whether the user is about to write a new conversation beside the open one. */
+const isNewDrafted = (view: VevaviViewStore, openId: string) =>
+  Object.values(view.getState().newSessionsBeside).includes(openId);
+
+/**
+ * What is started at a card is seen there: it begins the new conversation that the user is about to write. What they have written
+ * for it waits in it.
+ */
+async function beginDrafted({ navigation }: MainWindow, openId: string): Promise<string | undefined> {
+  const sessionId = await navigation.createAgentSession('vevavi');
+  if (!sessionId) return undefined;
+  const from = newSessionDraftKey(openId);
   const draft = composerDrafts.read(from);
-  if (draft.text.trim()) composerDrafts.putBack(to, draft);
+  if (draft.text.trim()) composerDrafts.putBack(sessionId, draft);
   composerDrafts.forget(from);
+  return sessionId;
 }
 
 async function addToRun(
