@@ -1,5 +1,6 @@
-import type { Size } from '../../../shared/contracts/foundation.js';
+import type { Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import { newCardSize } from '../../../shared/vevavi/new-card-gaps.js';
+import type { FlowControl } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { othersInView } from '../node/others-in-view.js';
 import { barMargins, placeBar } from '../node/place-bar.js';
@@ -35,14 +36,8 @@ export function placeAtCard(
   const cardWidth = drawn.data.width === undefined ? Math.max(drawnWidth, newCardSize.width) : drawnWidth;
   const card = onScreen({ ...corner, width: cardWidth }, viewport);
   if (!overlaps(card, { x: 0, y: 0, width, height })) return undefined;
-  const nodes = new Map(
-    flow.getNodes().flatMap(({ id }) => {
-      const node = flow.getInternalNode(id);
-      return node ? [[id, node]] : [];
-    }),
-  );
   const board = { width, height };
-  const cards = othersInView({ nodes, edges: flow.getEdges() }, { nodeId, viewport, stage: board }) ?? [];
+  const cards = cardsOnStage(flow, board, nodeId);
   const placeOn = (stage: Size, bar: Size) => {
     const place = placeBar({ card, bar, side: 'bottom', stage, others: cards });
     return place && { ...bar, ...place };
@@ -66,6 +61,17 @@ export function placeAtCard(
     growsUp,
     maxHeight: Math.max(room, place.height),
   };
+}
+
+/** What the user sees of the cards, but for this one. */
+export function cardsOnStage(flow: FlowControl, stage: Size, nodeId = ''): readonly Rectangle[] {
+  const nodes = new Map(
+    flow.getNodes().flatMap(({ id }) => {
+      const node = flow.getInternalNode(id);
+      return node ? [[id, node]] : [];
+    }),
+  );
+  return othersInView({ nodes, edges: flow.getEdges() }, { nodeId, viewport: flow.getViewport(), stage }) ?? [];
 }
 
 /** A long text can still be read so, and beside a card that fills the height of the canvas in the narrower one. */

@@ -50,7 +50,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
         onDrop={(event) => void dropOnVevavi(context, event)}
       >
         <NavigableVevavi context={context} />
-        <ArrivingFiles />
+        <ArrivingFiles context={context} />
         <GroupButton context={context} />
         <VevaviMenus context={context} />
       </div>

@@ -9,6 +9,7 @@ import { useVevaviView } from '../context/window-parts.js';
 import { agentsWork, appearance, goAfter, seenCards, showCards } from '../flow/fit-cards.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 import { selectedForMessage } from '../rules/effective-selection.js';
+import { StageNotice } from './stage-notice.js';
 
 /** Files that are being copied onto a canvas. */
 interface Arrival {
@@ -149,24 +150,12 @@ function refuseFiles(event: DragEvent): void {
 }
 
 /** Says that files are on their way to the canvas, or what was done and cannot be seen there. */
-export function ArrivingFiles(): ReactNode {
+export function ArrivingFiles({ context }: { context: VevaviContext }): ReactNode {
   const { t } = useLocale();
   const isBusy = useVevaviView(({ arrivingFiles }) => arrivingFiles > 0);
   const said = useVevaviView(({ unseenWork }) => unseenWork?.said);
   useEffect(() => hear(window, { dragenter: refuseFiles, dragover: refuseFiles }), []);
-  if (said && !isBusy) {
-    return (
-      <div className="notice stage__notice" role="status">
-        <Icon name="check" />
-        <p>{said}</p>
-      </div>
-    );
-  }
+  if (said && !isBusy) return <StageNotice context={context} said={said} mark={<Icon name="check" />} />;
   if (!isBusy) return null;
-  return (
-    <div className="notice stage__notice stage__notice--late" role="status">
-      <WorkingMark />
-      <p>{t('vevavi.filesArrive')}</p>
-    </div>
-  );
+  return <StageNotice context={context} said={t('vevavi.filesArrive')} isLate mark={<WorkingMark />} />;
 }
