@@ -2,7 +2,7 @@ import { records } from '../chat/chat-request.js';
 import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { captionsOf, type ReadCard } from './captions.js';
-import { type Frame, isTidy, layOutCards, lineUp, overlap, type PlacedCard } from './lay-out-cards.js';
+import { type Frame, isTidy, layOutCards, layOutWhole, lineUp, overlap, type PlacedCard } from './lay-out-cards.js';
 import { numberIn, numberOf, numeral } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
@@ -51,18 +51,24 @@ export function arrangeCanvas(task: Task): ChatPart[] {
     group.some((card) => group.some((other) => card !== other && overlap(card, other))),
   );
   const around = { others: others.filter(stays), inSight };
+  const spreadOut = (pile: PlacedCard[]) => layOutCards(pile, relations, { others: [] }, widthOf(pile));
+  const withPile = (frame: PlacedCard) => {
+    const pile = piles.find(([card]) => card?.groupId === frame.id);
+    return { ...frame, ...(pile && { cards: spreadOut(pile) }) };
+  };
   const places = line
     ? lineUp(
         blocks,
         { others: elsewhere, inSight },
         { count: numberOf(line[1]) ?? 1, axis: line.groups?.column ? 'y' : 'x' },
       )
-    : [
-        ...(isTidy(single, around.others) ? [] : layOutCards(single, relations, around)),
-        // Beside a group, others may stand in line with it.
-        ...piles.flatMap((pile) => layOutCards(pile, relations, { others: [] }, widthOf(pile))),
-      ];
-  const before = new Map(blocks.map((card) => [card.id, card]));
+    : isTidy(single, around.others)
+      ? // Beside a group, others may stand in line with it.
+        piles.flatMap(spreadOut)
+      : ids
+        ? [...layOutCards(single, relations, around), ...piles.flatMap(spreadOut)]
+        : layOutWhole(single, relations, { groups: view.frames.map(withPile), inSight });
+  const before = new Map([...blocks, ...view.frames].map((card) => [card.id, card]));
   const withThem = places.flatMap((place) => {
     const { x, y } = before.get(place.id)!;
     const moved = along(place.id).map((card) => ({ ...card, x: card.x + place.x - x, y: card.y + place.y - y }));
@@ -84,14 +90,14 @@ const readCard = (node: Record<string, unknown>): ReadCard => ({
 });
 
 /** Moves the cards to these places, as soon as the whole canvas has been read. */
-function moveCards(task: Task, { nextPage, nodes }: CanvasView, places: PlacedCard[]): ChatPart[] | undefined {
+function moveCards(task: Task, { nextPage, nodes, frames }: CanvasView, places: PlacedCard[]): ChatPart[] | undefined {
   if (nextPage !== undefined) return callTool(task, tools.inspect, { cursor: nextPage, limit: largestPage });
   const asked = new Set(
     resultsOf(sinceLast(task, tools.inspect), tools.move).flatMap((call) =>
       records(call.arguments.positions).map(({ nodeId }) => nodeId),
     ),
   );
-  const before = new Map(nodes.map(placedCard).map((card) => [card.id, card]));
+  const before = new Map([...frames, ...nodes.map(placedCard)].map((card) => [card.id, card]));
   const positions = places
     .filter(({ id, x, y }) => !asked.has(id) && (before.get(id)?.x !== x || before.get(id)?.y !== y))
     .map(({ id, x, y }) => ({ nodeId: id, x, y }));
@@ -103,6 +109,8 @@ interface CanvasView {
   cards: PlacedCard[];
   /** The cards of each group. */
   groups: PlacedCard[][];
+  /** Where groups stand. */
+  frames: PlacedCard[];
   relations: { source: string; target: string }[];
   /** What the cards may not cover: groups, and cards that were not asked for. */
   others: PlacedCard[];
@@ -126,6 +134,7 @@ export function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
     nodes,
     cards,
     groups: groups.filter(({ collapsed }) => !collapsed).map(({ id }) => cardsOf(id)),
+    frames: groups.map(placedCard),
     relations: pages.flatMap((page) =>
       records(page.edges).map((edge) => ({ source: String(edge.source), target: String(edge.target) })),
     ),

@@ -4,6 +4,7 @@ import { forwardedPictures } from '../media/forwarded-pictures.js';
 import { illustrator } from '../media/picture-maker.js';
 import { PracticeCanvas } from '../testing/practice-canvas.js';
 import { answerByRules } from './chat-rules.js';
+import { boundsOf } from './lay-out-cards.js';
 
 const selection = (...cards: { title: string; description: string; assets?: object[]; draft?: object }[]) => {
   const inputs = cards.map((card, index) => ({ role: 'user_selected', nodeId: `n${index + 1}`, ...card }));
@@ -384,6 +385,25 @@ describe('other wishes', () => {
     expect(canvas.say('Tidy the canvas')).toBe('7 cards are in order.');
     expect(canvas.overlaps()).toEqual([]);
     expect([canvas.cards[0], ...canvas.cards.slice(5)]).toEqual(placed);
+  });
+
+  it.each([
+    ['all of it in sight', { x: -100, y: -100, width: 2_000, height: 1_400 }],
+    ['a part of it in sight', { x: 0, y: 0, width: 700, height: 500 }],
+  ])('puts a whole canvas in order where it is, with its groups: %s', (_, inSight) => {
+    const canvas = new PracticeCanvas();
+    canvas.inSight = inSight;
+    for (const [at, x] of [0, 310, 640, 900, 1_230, 1_500].entries()) canvas.add({ x, y: 20 * at });
+    for (const x of [300, 700]) canvas.add({ x, y: 420, groupId: 'group' });
+    for (const x of [10, 350, 720, 1_130]) canvas.add({ x, y: 750 + x / 20 });
+    canvas.edges.push({ source: 'n1', target: 'n2' }, { source: 'n1', target: 'n3' });
+    canvas.say('Tidy the canvas');
+    expect(canvas.overlaps()).toEqual([]);
+    const { x, y, width, height } = boundsOf(canvas.cards);
+    expect([x, y]).toEqual([0, 0]);
+    expect(Math.max(width / 1_800, height / 1_300)).toBeLessThan(1);
+    const [one, other] = canvas.cards.filter(({ groupId }) => groupId);
+    expect([other!.x - one!.x, other!.y - one!.y]).toEqual([400, 0]);
   });
 
   it('sums up the selection, on a card too', () => {

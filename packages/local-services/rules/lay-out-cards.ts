@@ -67,6 +67,79 @@ export function layOutCards(
   return placedFrom(cards, around, inRows(1));
 }
 
+/** A group goes as one, or its cards alone where these get new places in it. */
+export interface Group extends PlacedCard {
+  cards?: readonly PlacedCard[];
+}
+
+/**
+ * New places for all that is on the canvas: blocks of related cards, of single ones and groups, row after row as one reads them
+ * now, in about the shape of what the user sees. The whole begins where it did, and stays in sight as far as it can.
+ */
+export function layOutWhole(
+  cards: readonly PlacedCard[],
+  relations: readonly Relation[],
+  { groups, inSight }: { groups: readonly Group[]; inSight?: Frame },
+): PlacedCard[] {
+  if (cards.length + groups.length === 0) return [];
+  const before = boundsOf([...cards, ...groups]);
+  const isSeen = inSight && overlap(before, inSight);
+  const room = isSeen ? inSight : before;
+  const related = families(cards, relations);
+  const fixed = groups.map((group) => ({ place: group, block: groupBlock(group) }));
+  const most = Math.ceil(Math.sqrt(cards.length)) + 1;
+  const wholes = Array.from({ length: most }, (_, rows) => {
+    const loose = related.map((family) => ({ place: boundsOf(family), block: blockOf(family, relations, rows + 1) }));
+    const blocks = inReadingOrder([...loose, ...fixed].map(({ place, block }) => ({ ...frameOf(place), block })));
+    return inShape(
+      blocks.map(({ block }) => block),
+      room,
+    );
+  });
+  const whole = wholes.reduce((best, one) => (fitOf(one, room) > fitOf(best, room) ? one : best));
+  const within = (axis: Axis) => {
+    const [start, end] = [room[axis], room[axis] + room[sides[axis]] - whole[sides[axis]]];
+    return Math.max(Math.min(start, end), Math.min(before[axis], Math.max(start, end)));
+  };
+  const [x, y] = isSeen ? [within('x'), within('y')] : [before.x, before.y];
+  return whole.cards.map((card) => ({ ...card, x: Math.round(x + card.x), y: Math.round(y + card.y) }));
+}
+
+const frameOf = ({ x, y, width, height }: Frame): Frame => ({ x, y, width, height });
+
+function groupBlock({ cards, ...frame }: Group): Block {
+  if (!cards) return { ...frame, cards: [{ ...frame, x: 0, y: 0 }] };
+  const { x, y, width, height } = boundsOf(cards);
+  const inGroup = cards.map((card) => ({ ...card, x: card.x - x + gap, y: card.y - y + gap }));
+  return { width: width + 2 * gap, height: height + 2 * gap, cards: inGroup };
+}
+
+/** How large the block could be shown in the room. */
+const fitOf = ({ width, height }: Size, room: Size) => Math.min(room.width / width, room.height / height);
+
+/** The blocks in rows, as long as shows them largest in the room. */
+function inShape(blocks: readonly Block[], room: Size): Block {
+  const wholes = blocks.map((_, index) => {
+    const longest = blocks.slice(0, index + 1).reduce((sum, { width }) => sum + width + wideGap, 0);
+    const rows: Block[][] = [];
+    let length = Number.POSITIVE_INFINITY;
+    for (const block of blocks) {
+      length += block.width + wideGap;
+      if (length > longest) {
+        rows.push([]);
+        length = block.width + wideGap;
+      }
+      rows.at(-1)!.push(block);
+    }
+    return inLine(
+      'y',
+      rows.map((row) => inLine('x', row, wideGap)),
+      wideGap,
+    );
+  });
+  return wholes.reduce((best, one) => (fitOf(one, room) > fitOf(best, room) ? one : best));
+}
+
 /** Places for the cards in rows or columns, in the order in which one reads them. Lines that are there stay. */
 export function lineUp(
   cards: readonly PlacedCard[],
@@ -163,6 +236,12 @@ const withRoom = ({ x, y }: Point, { width, height }: Size): Frame => ({
 function nearestFirst(from: Point, places: readonly Point[]): Point[] {
   const wayTo = ({ x, y }: Point) => Math.hypot(x - from.x, y - from.y);
   return places.toSorted((one, other) => wayTo(one) - wayTo(other));
+}
+
+export function boundsOf(frames: readonly Frame[]): Frame {
+  const { x, y } = cornerOf(frames);
+  const [right, bottom] = [frames.map((one) => one.x + one.width), frames.map((one) => one.y + one.height)];
+  return { x, y, width: Math.max(...right) - x, height: Math.max(...bottom) - y };
 }
 
 const cornerOf = (cards: readonly Point[]): Point => ({

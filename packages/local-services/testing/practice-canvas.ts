@@ -1,7 +1,7 @@
 import type { ChatRequest, ChatTurn, OfferedTool } from '../chat/chat-request.js';
 import { illustrator, type PictureMaker } from '../media/picture-maker.js';
 import { answerByRules } from '../rules/chat-rules.js';
-import { overlap } from '../rules/lay-out-cards.js';
+import { boundsOf, overlap } from '../rules/lay-out-cards.js';
 
 const text = { type: 'string', minLength: 1, maxLength: 160 };
 const list = (items: object) => ({ type: 'array', minItems: 1, maxItems: 100, items });
@@ -198,7 +198,10 @@ export class PracticeCanvas {
           modality: items ? 'image' : 'text',
           frame,
         }));
-        const groups = [...new Set(cards.flatMap(({ groupId }) => groupId ?? []))].map((id) => ({ id, frame: {} }));
+        const groups = [...new Set(cards.flatMap(({ groupId }) => groupId ?? []))].map((id) => ({
+          id,
+          frame: boundsOf(this.#membersOf(id)),
+        }));
         return JSON.stringify({
           vevavi: { inSight: this.inSight },
           page: nextCursor,
@@ -216,10 +219,22 @@ export class PracticeCanvas {
         break;
       }
       case 'vevavi_move_nodes':
-        for (const { nodeId, x, y } of args.positions) Object.assign(this.card(nodeId), { x, y });
+        for (const { nodeId, x, y } of args.positions) {
+          const members = this.#membersOf(nodeId);
+          const frame = members.length > 0 ? boundsOf(members) : this.card(nodeId);
+          const [across, down] = [x - frame.x, y - frame.y];
+          for (const card of members.length > 0 ? members : [this.card(nodeId)]) {
+            Object.assign(card, { x: card.x + across, y: card.y + down });
+          }
+        }
         break;
     }
     return JSON.stringify({ status: 'done' });
+  }
+
+  /** A group lies right around them. */
+  #membersOf(id: string): PracticeCard[] {
+    return this.cards.filter(({ groupId }) => groupId === id);
   }
 
   card(id: string): PracticeCard {

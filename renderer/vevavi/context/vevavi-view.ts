@@ -86,6 +86,8 @@ export interface VevaviViewState {
   unseenWork?: { said: string };
   /** What was made out of sight, until the user sees most of it. `show` goes there. */
   unseenResults?: { nodeIds: string[]; show(): void };
+  /** What the agent has moved in its last task, once that is over. */
+  arrangedNodeIds?: readonly string[];
   /** Cards to which the user wants to be led: whoever sets them shows them and marks them. */
   calledNodeIds?: string[];
   preview?: ArtifactPreview;

@@ -22,6 +22,7 @@ export function useAgentWorkView(context: VevaviContext): void {
   const [view] = useState(() => new AgentWorkView());
   const waiting = useRef<{ work: AgentWork[]; cancel(): void }>({ work: [], cancel: () => {} });
   const orderedWith = useRef<string[]>([]);
+  const arranged = useRef(new Set<string>());
   const lastMove = useRef(Promise.resolve());
 
   useEffect(() => {
@@ -61,6 +62,9 @@ export function useAgentWorkView(context: VevaviContext): void {
     if (!next.work) return;
     const { flow } = context;
     const { isNewTask } = next.work;
+    if (isNewTask) arranged.current = new Set();
+    for (const id of next.work.arranged) arranged.current.add(id);
+    context.view.update({ arrangedNodeIds: runId ? undefined : [...arranged.current] });
     const { selectedNodeIds, selectionOrigin } = context.view.getState();
     if (isNewTask) orderedWith.current = selectedNodeIds;
     // What the user has selected since the message is still in their hand when they only answer.

@@ -10,8 +10,8 @@ import { agentsWork, focusSelection, goAfter, showCards, shownFor } from './fit-
 const followedMs = 600;
 
 /**
- * Lets the conversation lead to the cards of which it tells, and offers that for what was made out of sight: by the agent, or
- * for an order at a card.
+ * Lets the conversation lead to the cards of which it tells, and offers that for what was made out of sight, by the agent or
+ * for an order at a card, and for cards that the agent has moved away.
  */
 export function useWayToResults(context: VevaviContext): void {
   const calledNodeIds = useVevaviView((state) => state.calledNodeIds);
@@ -22,20 +22,24 @@ export function useWayToResults(context: VevaviContext): void {
     leadTo(context, calledNodeIds);
   }, [context, calledNodeIds]);
 
-  const nodeIds = useWorkspace(({ snapshot }) => (snapshot ? resultsOf(snapshot) : []));
+  const results = useWorkspace(({ snapshot }) => (snapshot ? resultsOf(snapshot) : []));
+  const arrangedNodeIds = useVevaviView((state) => state.arrangedNodeIds);
   useEffect(() => {
     const { view } = context;
     view.update({ unseenResults: undefined });
+    const nodeIds = results.length > 0 ? results : [...(arrangedNodeIds ?? [])];
     if (!nodeIds.length) return undefined;
     const show = () => {
       view.update({ unseenResults: undefined });
-      leadTo(context, nodeIds);
+      if (results.length > 0) leadTo(context, nodeIds);
+      // Whoever has had the canvas put in order wants to see it, and has no further use for all of it at once.
+      else void goAfter(context, () => showCards(context, nodeIds), agentsWork);
     };
     const timer = setTimeout(() => {
       if (!areInView(context, nodeIds)) view.update({ unseenResults: { nodeIds, show } });
     }, followedMs);
     return () => clearTimeout(timer);
-  }, [context, nodeIds]);
+  }, [context, results, arrangedNodeIds]);
 }
 
 function leadTo(context: VevaviContext, nodeIds: string[]): void {
