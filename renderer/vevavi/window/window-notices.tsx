@@ -1,22 +1,29 @@
-import { type ReactNode, useEffect, useEffectEvent } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspace, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { hear } from '../../app/ui/hear.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { useClearPlace } from '../workspace/stage-notice.js';
 import { useAppUpdate } from './app-update.js';
 import { AppUpdateNotice } from './app-update-notice.js';
 
-/** What the window has to say whatever it shows: an update of the application, and what went wrong last. */
-export function WindowNotices(): ReactNode {
+/**
+ * What the window has to say whatever it shows: an update of the application, and what went wrong last. Over a canvas it covers
+ * no card if it need not.
+ */
+export function WindowNotices({ context }: { context?: VevaviContext }): ReactNode {
   const { t } = useLocale();
   const update = useAppUpdate();
   const error = useWorkspace((state) => state.error);
   const { setError } = useWorkspaceReplica();
   useGoneOnceRead(error, () => setError(null));
+  const notices = useRef<HTMLDivElement>(null);
+  useClearPlace(notices, context);
   return (
-    <div className="window-notices">
+    <div ref={notices} className="window-notices">
       <PresenceLayer value={update?.shown}>
         {(snapshot, phase) => (
           <AppUpdateNotice

@@ -44,7 +44,7 @@ export function WorkspaceView({
       >
         <VevaviHeading />
         <VevaviStage context={context} />
-        <WindowNotices />
+        <WindowNotices context={context} />
       </WorkspaceColumns>
       {/* Above everything: the artifact viewer, then the dialogs of the canvas. */}
       <ArtifactViewer context={context} />
