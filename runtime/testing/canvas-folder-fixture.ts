@@ -61,11 +61,12 @@ export function openCanvasFolder() {
     importFile: (name: string, content: string) =>
       services.vevaviNodeCreations.addImportedAssets({ sessionId, assets: [assetElsewhere(name, content)] })!,
     /** Gives the card another file, as a delivery does. */
-    bind: (nodeId: string, name: string, content: string) => {
+    bind: (nodeId: string, name: string, content: string, prompt?: string) => {
       const asset = assetElsewhere(name, content);
       const metadata = { provider: 'test' };
       const item = services.artifactVersionRecording.record({ sessionId, vevaviNodeId: nodeId, item: asset, metadata });
-      bindItem(services, { sessionId, nodeId, item, origin: 'agent' });
+      const recipe = prompt ? { parameters: { args: ['z-image', '--prompt', prompt] } } : undefined;
+      bindItem(services, { sessionId, nodeId, item, origin: 'agent', recipe });
     },
     /** What users see in the folder of the canvas, by name. */
     files: () => filesIn(vevaviRoot),

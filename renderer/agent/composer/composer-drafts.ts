@@ -19,6 +19,8 @@ export interface Choice {
   of: string;
   undo(): void;
   redo(): void;
+  /** What stands there since, for whom else may have to know. */
+  chosen?: unknown;
   /** Set for words in a field of their own. */
   typing?: Typing;
 }
@@ -175,6 +177,21 @@ export class ComposerDrafts {
       const next = nextOf(history, direction === 'undo' ? 'past' : 'future');
       return next ? { key, at: next.at, madeAt: next.madeAt, isOfWords: isWords(next) } : [];
     });
+  }
+
+  /** What the user has done there one after the other, as it stood after each step. */
+  made(key: string): ({ text: string } | { chosen: unknown })[] {
+    const { past, present, initialPrompt } = this.#history(key);
+    let { text } = present;
+    return past
+      .toReversed()
+      .flatMap((step): ({ text: string } | { chosen: unknown })[] => {
+        if ('choice' in step) return [{ chosen: step.choice.chosen }];
+        const made = { text };
+        text = step.draft.text;
+        return step.over === initialPrompt ? [made] : [];
+      })
+      .toReversed();
   }
 
   /** What has been done there stays as it is. */

@@ -23,7 +23,7 @@ import {
   promptToBegin,
 } from './direct-generation-model.js';
 import { barKey } from './prompt-steps.js';
-import { storeEntries } from './store-entries.js';
+import { storeEntries, storeOrder } from './store-entries.js';
 import { insertReferenceToken, writeInBar } from './use-bar-prompt.js';
 
 const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =>
@@ -254,6 +254,27 @@ test('a draft gets what was entered at its bar, unless others have changed it si
   bar.unmount();
   expect(invoke.mock.lastCall).toEqual([{ ...command, prompt: 'A blue boat at dawn' }]);
   await vi.waitFor(() => expect(composerDrafts.written(barKey('asking'))).toBeUndefined());
+});
+
+test('a finished card gets what is ordered there step by step, so that undo can take back one after the other', async () => {
+  const node = card('made', { contentKind: 'image', items: [pictureItem('boat')], prompt: 'A boat' });
+  const invoke = vi.fn(async (_command: object) => ({}));
+  const context = { conversation: { id: 'session', nodes: [node] }, invoke } as unknown as VevaviContext;
+  const { user, unmount } = show({ node });
+  writeInBar('made', ' at dawn');
+  await user.press('GPT Image 2');
+  await user.press('Nano Banana Pro');
+  writeInBar('made', ', red');
+  const order = { prompt: 'A boat at dawn, red', modelId: 'nano-banana-pro', parameters: {} };
+  await storeOrder(context, 'made', order);
+  const command = { type: 'vevavi.node.update', sessionId: 'session', nodeId: 'made' };
+  expect(invoke.mock.calls.map(([sent]) => sent)).toEqual([
+    { ...command, prompt: 'A boat at dawn' },
+    { ...command, generation: { kind: 'image', model: 'nano-banana-pro' } },
+    { ...command, prompt: 'A boat at dawn, red' },
+  ]);
+  expect(composerDrafts.nextSteps('undo').filter(({ key }) => key === barKey('made'))).toEqual([]);
+  unmount();
 });
 
 test('what is first written at a new card goes with that once its user has gone on, however early the card got it', async () => {

@@ -1,7 +1,9 @@
 import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { tellPageSteps } from '../../app/replica/page-steps.js';
+import type { DirectGenerationRequest } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { nodeDraft } from '../rules/node-content.js';
 import { barKey, promptKeys, textKey } from './prompt-steps.js';
@@ -55,6 +57,42 @@ export async function storeEntries(
     }
     if (isStored) entry.settle();
   }
+}
+
+/**
+ * Gives a finished card what is ordered there now, one step after the other. So undo first takes back what comes of it, and
+ * then the settings and words from which that was made.
+ */
+export async function storeOrder(
+  { conversation, invoke }: Pick<VevaviContext, 'conversation' | 'invoke'>,
+  nodeId: string,
+  { prompt, modelId, parameters }: Pick<DirectGenerationRequest, 'prompt' | 'modelId' | 'parameters'>,
+): Promise<void> {
+  const node = conversation?.nodes.find(({ id }) => id === nodeId);
+  if (!node || nodeDraft(node)) return;
+  const key = barKey(nodeId);
+  const entry = cardEntry<GenerationSettings>(key);
+  const [isWritten, settings] = [composerDrafts.written(key) !== undefined, entry.read()];
+  const kind = directVideoModels.some(({ id }) => id === modelId) ? 'video' : 'image';
+  const intentOf = (step: { text: string } | { chosen: unknown }): Intent => {
+    if ('text' in step) return { prompt: step.text };
+    const chosen = step.chosen as GenerationSettings;
+    return { generation: { kind, model: chosen.model?.id, parameters: chosen.parameters } };
+  };
+  const made = composerDrafts.made(key).map(intentOf);
+  // An earlier window may have left them without their steps.
+  if (isWritten && !made.some((intent) => intent.prompt !== undefined)) made.push({ prompt });
+  if (settings && !made.some(({ generation }) => generation)) {
+    made.push({ generation: { kind, model: modelId, parameters } });
+  }
+  for (const intent of made) {
+    const command = { type: 'vevavi.node.update', sessionId: conversation!.id, nodeId } as const;
+    if (!(await invoke({ ...command, ...intent }))) return;
+  }
+  composerDrafts.leaveToCanvas(key, 'words');
+  composerDrafts.leaveToCanvas(key, 'choices');
+  if (isWritten) composerDrafts.takeInitialPrompt(key, prompt);
+  if (entry.read() === settings) entry.forget();
 }
 
 function leaveStored(nodeId: string): void {

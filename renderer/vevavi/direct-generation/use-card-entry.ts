@@ -32,7 +32,7 @@ export function useCardEntry<Values extends object>(cardKey: string, initial: Va
     };
     entry.put(changes);
     const of = isDeleting ? `less ${names}` : names.join();
-    composerDrafts.choose(cardKey, { of, typing, undo: step(earlier), redo: step(changes) });
+    composerDrafts.choose(cardKey, { of, typing, chosen: changes, undo: step(earlier), redo: step(changes) });
   };
   return {
     values,

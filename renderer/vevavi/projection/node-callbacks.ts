@@ -9,7 +9,7 @@ import type { NodeResize } from '../context/creative-node-data.js';
 import type { DirectGenerationRequest } from '../context/node-bar-inputs.js';
 import { giveUpPaidResult } from '../context/paid-results.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { changeReferences, storeEntries } from '../direct-generation/store-entries.js';
+import { changeReferences, storeEntries, storeOrder } from '../direct-generation/store-entries.js';
 import { appearance } from '../flow/fit-cards.js';
 import { moveStart } from '../flow/node-moves.js';
 import { promptElement } from '../flow/stage-elements.js';
@@ -55,7 +55,10 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
       if (conversation) void invoke({ type: 'vevavi.node.update', sessionId: conversation.id, nodeId, sourceNodeIds });
     },
     onEntered: () => storeEntries(context, nodeId),
-    onGenerate: (request: DirectGenerationRequest) => agent.runDirectGeneration(nodeId, request),
+    async onGenerate(request: DirectGenerationRequest) {
+      await storeOrder(context, nodeId, request);
+      return agent.runDirectGeneration(nodeId, request);
+    },
     onDismiss() {
       // A prompt that was called for goes back into its line. What has come by itself goes away.
       const wasCalled = view.getState().promptCalledAt !== undefined;

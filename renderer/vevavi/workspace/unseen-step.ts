@@ -26,7 +26,7 @@ export async function tellUnseenStep(
   const card = before && now?.vevaviId === before.vevaviId && cardWithoutNewest(before.nodes, now.nodes);
   if (card) return tellUnseenWork(context, t('vevavi.keptAsVersion', { title: nodeTitle(card, t) }));
   if (keepsContent) return tellUnseenWork(context, t('vevavi.unseenUndo'));
-  const set = before && now?.vevaviId === before.vevaviId && draftWithOtherSettings(before.nodes, now.nodes);
+  const set = before && now?.vevaviId === before.vevaviId && cardWithOtherSettings(before.nodes, now.nodes);
   if (set) return tellSettings(context, set);
   if (!before || now?.vevaviId !== before.vevaviId || now.vevaviHistory === before.vevaviHistory) return;
   const name = (nodes: VevaviNode[]) =>
@@ -66,12 +66,17 @@ export function tellSettings(context: VevaviContext, node: VevaviNode): void {
   tellUnseenWork(context, context.t('vevavi.settingsChanged', { title: nodeTitle(node, context.t) }));
 }
 
-function draftWithOtherSettings(before: readonly VevaviNode[], now: readonly VevaviNode[]): VevaviNode | undefined {
-  const drafts = new Map(before.map((node) => [node.id, nodeDraft(node)]));
+/** What is to be made on the card. */
+const wishOf = (node: VevaviNode) =>
+  nodeDraft(node) ?? { prompt: node.data.prompt, generation: node.data.nextGeneration };
+
+function cardWithOtherSettings(before: readonly VevaviNode[], now: readonly VevaviNode[]): VevaviNode | undefined {
+  const known = new Map(before.map((node) => [node.id, node]));
   return now.find((node) => {
-    const [earlier, draft] = [drafts.get(node.id), nodeDraft(node)];
-    if (!earlier || !draft || earlier === draft || earlier.prompt !== draft.prompt) return false;
-    return JSON.stringify(earlier.generation) !== JSON.stringify(draft.generation);
+    const earlier = known.get(node.id);
+    if (!earlier || earlier === node || earlier.file?.currentRevisionId !== node.file?.currentRevisionId) return false;
+    const [asked, asks] = [earlier, node].map(wishOf);
+    return asked!.prompt === asks!.prompt && JSON.stringify(asked!.generation) !== JSON.stringify(asks!.generation);
   });
 }
 

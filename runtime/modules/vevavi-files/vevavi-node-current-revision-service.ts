@@ -126,7 +126,9 @@ export class VevaviNodeCurrentRevisionService {
     const folder = { documents, workspace, journal };
     const isText = !item || revision.contentKind === 'text';
     const data =
-      undoneTitle === undefined ? withGivenTitle(node) : { ...node.data, title: undoneTitle, givenTitle: undoneTitle };
+      undoneTitle === undefined
+        ? withGivenTitle({ ...node, data: this.#withoutMadePrompt(node) })
+        : { ...node.data, title: undoneTitle, givenTitle: undoneTitle };
     const shown = item
       ? shownItem(data, revision, item, content.source, host.copy('asset.workspaceFileDescription'))
       : this.#shownText(data, { workspace, revision }, readTextFile(content.source));
@@ -147,6 +149,13 @@ export class VevaviNodeCurrentRevisionService {
       fileMtimeMs,
       ...shown,
     });
+  }
+
+  /** Words from which a version was made belong to that, and the chosen one has its own. Others are still to be sent. */
+  #withoutMadePrompt({ id, data }: VevaviDocumentNode): VevaviNodeData {
+    const { prompt, nextGeneration, ...others } = data;
+    const revisions = (data.items?.length && this.#deps.documents.listNodeRevisions([id]).get(id)) || [];
+    return revisions.some(({ recipe }) => isMadeFrom(recipe, prompt)) ? others : data;
   }
 
   /** The card with a text. Only where the title stands above it, the next text gets one, too. */
@@ -192,6 +201,13 @@ interface RevisionSwitch {
   content: { source: string; contentHash: string };
   journal: VevaviFileJournal;
   undoneTitle: string | undefined;
+}
+
+function isMadeFrom(recipe: unknown, prompt: string | undefined): boolean {
+  const parameters = isRecord(recipe) && recipe.parameters;
+  if (!prompt || !isRecord(parameters)) return false;
+  const { args, writtenPrompt } = parameters;
+  return writtenPrompt === prompt || (Array.isArray(args) && args[args.indexOf('--prompt') + 1] === prompt);
 }
 
 type ShownRevision = Pick<VevaviDocumentNode, 'kind' | 'data'>;

@@ -78,6 +78,29 @@ it('leaves a title alone that somebody has given, whatever its texts and files w
   expect(node(nodeId).data.title).toBe('Take');
 });
 
+it('brings the words with a picture from which that was made, and leaves those that nobody has sent yet', () => {
+  const { importFile, bind, setCurrent, node, undo, services, vevaviId } = openCanvasFolder();
+  const nodeId = importFile('sky.png', 'blue');
+  bind(nodeId, 'sky.png', 'black', 'The sky at night');
+  const generation = { kind: 'image', model: 'gpt-image-2', parameters: { batch: '2' } } as const;
+  const ask = (prompt: string) =>
+    services.vevaviNodeContentMutations.update({
+      sessionOrVevaviId: vevaviId,
+      updates: [{ nodeId, prompt, generation }],
+    });
+  ask('The sky at night');
+  const ordered = { prompt: 'The sky at night', nextGeneration: generation };
+  expect(node(nodeId).data).toMatchObject(ordered);
+  setCurrent(nodeId, 1);
+  expect(node(nodeId).data).not.toHaveProperty('prompt');
+  expect(node(nodeId).data).not.toHaveProperty('nextGeneration');
+  undo();
+  expect(node(nodeId).data).toMatchObject(ordered);
+  ask('The sky at dawn');
+  setCurrent(nodeId, 1);
+  expect(node(nodeId).data.prompt).toBe('The sky at dawn');
+});
+
 it('gives a picture back in every conversation of the canvas', () => {
   const { importFile, setCurrent, read, files, pathOf, node, services, vevaviId } = openCanvasFolder();
   const nodeId = importFile('sky.png', 'blue');

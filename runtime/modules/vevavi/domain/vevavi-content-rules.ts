@@ -22,7 +22,7 @@ export interface VevaviNodeUpdate {
   title?: string;
   description?: string;
   badge?: string;
-  /** What a draft is to become. Other cards have neither prompt nor settings. */
+  /** What a draft is to become, or what the user has ordered at a card that shows something already. */
   prompt?: string;
   generation?: VevaviNodeGenerationSpec;
 }
@@ -72,7 +72,9 @@ function metadataMembers(
   origin: 'user' | 'agent',
 ): Partial<VevaviNodeData> {
   const members: Partial<VevaviNodeData> = {};
-  const draft = withIntent(data, { prompt, generation });
+  const isMade = origin === 'user' && !data.draft && data.items?.length;
+  if (isMade) Object.assign(members, nextIntent(data, { prompt, generation }));
+  const draft = isMade ? undefined : withIntent(data, { prompt, generation });
   if (draft) {
     members.draft = draft;
     // A title that was taken from the prompt follows it, too.
@@ -88,6 +90,18 @@ function metadataMembers(
     members.title = titleForNodeText(members.description, { ...data, title: members.title ?? data.title });
   }
   return members;
+}
+
+/** What comes next at a card that shows something already. */
+function nextIntent(
+  { nextGeneration }: VevaviNodeData,
+  { prompt, generation }: Pick<VevaviNodeUpdate, 'prompt' | 'generation'>,
+): Pick<VevaviNodeData, 'prompt' | 'nextGeneration'> {
+  const next = generation && draftSettings(generation, nextGeneration);
+  return {
+    ...(prompt !== undefined && { prompt: prompt.trim() }),
+    ...(next && !sameJsonValue(next, nextGeneration) && { nextGeneration: next }),
+  };
 }
 
 /** The draft with another prompt or other settings, if that changes it. */
