@@ -36,6 +36,18 @@ it('keeps the rows and columns of a storyboard, whatever its relations are', () 
   ]);
 });
 
+it('leaves cards that follow one another like stairs, each from what it was made', () => {
+  const nodes = [
+    card('brief', 0, 60, [270, 176]),
+    card('photo', 0, 330, [270, 270]),
+    card('script', 310, 190, [270, 256]),
+    card('shots', 620, 420, [270, 280]),
+  ];
+  const edges = [edge('brief', 'script'), edge('photo', 'script'), edge('script', 'shots')];
+  const { positions } = tidyInPlace({ nodes, edges }, { isAll: true });
+  expect(positions.map(({ x, y }) => ({ x, y }))).toEqual(nodes.map(({ position }) => position));
+});
+
 it('keeps notes where they stand among pictures of several sizes', () => {
   const size = (at: number): [number, number] => (at % 3 ? [155, 117] : [117, 155]);
   const pictures = [0, 1, 2, 3, 4, 5].map((at) => card(`${at}`, (at % 3) * 199, Math.floor(at / 3) * 199, size(at)));

@@ -75,12 +75,13 @@ export function tidyInPlace(
   };
   // On the whole canvas, it makes no difference whether all is selected or nothing.
   const areSelected = input.options?.scope === 'nodes' && !isAll && !(isWhole && !arePiled(cards));
+  const related = new Set(edges.flatMap(({ source, target }) => [source, target]));
   const placed = whileTidier(cards, contents, (laid) => {
     const even = tidiest(laid, placedAs(laid, areSelected));
     // What somebody marks gets into line in any case.
     if (areSelected && areCards && linedParts(even).length > 1) return tidied(inRoughLines(laid));
     const level = keptLevel(laid, even, contents);
-    return isAll ? noneLoose(laid, level, contents) : level;
+    return isAll ? noneLoose(laid, level, { contents, related }) : level;
   });
   const isWithin = placed.every(isWithinVevavi);
   // Too close to the last corner of the canvas for all of them.
@@ -209,14 +210,19 @@ function tidiest(cards: readonly LinedCard[], placed: readonly VevaviCard[]): re
 
 /**
  * Cards as they were put in line, but parts of which one still stands in no line with others in the rows that they form only
- * roughly, where that is tidier.
+ * roughly, where that is tidier. Related cards may stand anywhere between those that they connect.
  */
-function noneLoose(cards: readonly LinedCard[], placed: readonly LinedCard[], contents: GroupContents) {
+function noneLoose(
+  cards: readonly LinedCard[],
+  placed: readonly LinedCard[],
+  { contents, related }: { contents: GroupContents; related: ReadonlySet<string> },
+) {
   const seen = [...seenCards(placed, contents), ...placed.filter(({ isGroup }) => isGroup)];
   const alone = new Set(linedParts(seen).flatMap((part) => (part.length === 1 ? part[0]!.nodeId : [])));
   let best = placed;
   for (const part of closeParts(cards.filter(({ isGroup }) => !isGroup))) {
     if (part.length < 3 || !part.some(({ nodeId }) => alone.has(nodeId))) continue;
+    if (part.some(({ nodeId }) => related.has(nodeId))) continue;
     const rough = new Map(tidied(inRoughLines(part)).map((card) => [card.nodeId, card]));
     const next = best.map((card) => ({ ...card, ...rough.get(card.nodeId) }));
     if (seenFaults(cards, next, contents) < seenFaults(cards, best, contents)) best = next;

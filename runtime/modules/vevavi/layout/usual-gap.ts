@@ -10,6 +10,8 @@ const leastForName = 20;
 /** The gap that people have chosen, as far as can be seen: the one that most share, or else one in the middle. */
 export function usualGap(gaps: readonly number[], least = 0): number | undefined {
   const clear = withoutAccidental(clearGaps(gaps));
+  // Where most cards lie on others, the few that touch were not laid so on purpose.
+  if (clear.length < gaps.filter((gap) => gap < 0).length && clear[0]! < leastGap) return undefined;
   const { values, times } = mostShared(clear);
   if (times > Math.max(1, clear.length / 4) || clear.length === 0) {
     const [shared] = values;
