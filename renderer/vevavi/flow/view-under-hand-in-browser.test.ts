@@ -130,7 +130,20 @@ test('the arrow beside the name of a group keeps its size and its place there wh
   await zoomBy(-100, 9);
   const [title, beside] = [(await name.boundingBox())!, (await arrow.boundingBox())!];
   expect(beside.height).toBeLessThan(2 * title.height);
-  expect(beside.x - title.x - title.width).toBeLessThan(100);
+  expect(Math.abs(title.x - beside.x - beside.width)).toBeLessThan(12);
+  await page.close();
+});
+
+test('a second press on the arrow of a group opens it again, however long its name is', async () => {
+  const page = await openCanvas();
+  await page.locator('.group-head__title').first().dblclick();
+  await page.keyboard.insertText('Everything for the launch film in autumn');
+  await page.keyboard.press('Enter');
+  const { x, y, width, height } = (await page.locator('.group-toggle').first().boundingBox())!;
+  for (const isOpen of [false, true]) {
+    await page.mouse.click(x + width / 2, y + height / 2);
+    await page.locator(`.group-toggle[aria-expanded="${isOpen}"]`).waitFor({ timeout: 2_000 });
+  }
   await page.close();
 });
 

@@ -38,6 +38,20 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
         </div>
       )}
       <header className="row group-head">
+        {/* Before the name, whose length differs with the room: a second press takes the first one back. */}
+        <IconButton
+          icon="chevron"
+          label={toggleLabel}
+          className="group-toggle icon-btn--small nodrag"
+          iconClassName={`icon--small ${collapsed ? '' : 'icon--down'}`}
+          aria-expanded={!collapsed}
+          onDoubleClick={(event) => event.stopPropagation()}
+          onClick={({ shiftKey, ctrlKey, metaKey }) => {
+            // That adds the group to the selection, wherever it is pressed.
+            if (shiftKey || ctrlKey || metaKey) return;
+            void replica.invoke({ type: 'vevavi.group.setCollapsed', sessionId, groupId: id, collapsed: !collapsed });
+          }}
+        />
         {isRenamed ? (
           <GroupTitleField id={id} data={data} />
         ) : (
@@ -55,19 +69,6 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
           </span>
         )}
         <MemberCount data={data} />
-        <IconButton
-          icon="chevron"
-          label={toggleLabel}
-          className="group-toggle icon-btn--small nodrag"
-          iconClassName={`icon--small ${collapsed ? '' : 'icon--down'}`}
-          aria-expanded={!collapsed}
-          onDoubleClick={(event) => event.stopPropagation()}
-          onClick={({ shiftKey, ctrlKey, metaKey }) => {
-            // That adds the group to the selection, wherever it is pressed.
-            if (shiftKey || ctrlKey || metaKey) return;
-            void replica.invoke({ type: 'vevavi.group.setCollapsed', sessionId, groupId: id, collapsed: !collapsed });
-          }}
-        />
       </header>
       {!collapsed && isEmptyGroup(data) && (
         <section className="group-empty" aria-label={t('node.emptyGroupDropzone')}>
