@@ -212,8 +212,9 @@ test.each(['card', 'bar', 'hand', 'tool', 'Split', 'Resize', 'message'])(
     await card.click();
     const tools = page.getByRole('button', { name: 'More image tools' });
     if (pressed === 'hand') await page.keyboard.press('v');
-    if (['tool', 'Split', 'Resize'].includes(pressed)) await tools.click();
-    if (pressed === 'tool') await page.keyboard.press('Escape');
+    if (['Split', 'Resize'].includes(pressed)) await tools.click();
+    // As the Tab key leads there.
+    if (pressed === 'tool') await tools.focus();
     const field = page.locator('.tool-bar__fields :is(input, select)').first();
     const message = page.locator('.composer__editor');
     if (pressed === 'message') await message.click();
