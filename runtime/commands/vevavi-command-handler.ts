@@ -96,9 +96,10 @@ function countingActions({ services }: VevaviCommandDependencies) {
 function nodeActions(dependencies: VevaviCommandDependencies) {
   const { services } = dependencies;
   return {
-    'vevavi.node.update': ({ sessionId, nodeId, title, description, prompt, generation, sourceNodeIds }) => {
+    'vevavi.node.update': ({ sessionId, nodeId, sourceNodeIds, isSteppedTo, ...update }) => {
+      const { title, description, prompt, generation } = update;
       const updates = [{ nodeId, title, description, prompt, generation }];
-      services.vevaviNodeContentMutations.update({ sessionOrVevaviId: sessionId, updates });
+      services.vevaviNodeContentMutations.update({ sessionOrVevaviId: sessionId, updates, isSteppedTo });
       if (sourceNodeIds) services.vevaviRelations.order(sessionId, nodeId, sourceNodeIds);
       return { nodeIds: [nodeId] };
     },

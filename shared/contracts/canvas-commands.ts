@@ -113,6 +113,8 @@ export const canvasCommands = {
       prompt: optional(text(draftPromptLength)),
       generation: optional(generationSpec),
       sourceNodeIds: optional(sourceNodeIds),
+      // Undo or redo has led there, and has its own steps for it.
+      isSteppedTo: optional(flag),
     }),
   ),
   // The user has gone on from the card that they have made or written at.

@@ -150,6 +150,12 @@ export class ComposerDrafts {
     history.choosing = undefined;
   }
 
+  /** What was first written there goes with its card. */
+  leaveFirstWords(key: string): void {
+    const history = this.#history(key);
+    history.past = history.past.filter((step) => !isWords(step) || ('draft' in step && step.draft.text.trim() !== ''));
+  }
+
   /** Whoever goes on to something else has written one thing, however often they have paused. */
   leave(key: string): void {
     if (!this.#histories.has(key) && !this.written(key)) return;

@@ -62,11 +62,10 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
     // There would be nothing to see when it is undone.
     if (id === model.id && (!changed || isSameChoice(changed, shownParameters))) return;
     const choiceOf = (modelId: string) => ({ id: modelId, insteadOf: firstModel.id });
-    const store = () => void props.onEntered();
     const before = { model: choiceOf(model.id), parameters: shownParameters };
     composerDrafts.letGo(entryKey);
-    entry.change({ model: choiceOf(id), parameters: changed }, { before, onStep: store });
-    store();
+    entry.change({ model: choiceOf(id), parameters: changed }, { before });
+    void props.onEntered();
   };
   const generate = async (request: DirectGenerationRequest) => {
     order.begin();

@@ -23,7 +23,7 @@ import {
   promptToBegin,
 } from './direct-generation-model.js';
 import { barKey } from './prompt-steps.js';
-import { storeEntries, storeOrder } from './store-entries.js';
+import { storeEntries, storeOrder, storeSteppedTo } from './store-entries.js';
 import { insertReferenceToken, writeInBar } from './use-bar-prompt.js';
 
 const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =>
@@ -292,6 +292,16 @@ test('what is first written at a new card goes with that once its user has gone 
   writeInBar('just made', 'A boat');
   await store('');
   expect(steps()).toHaveLength(1);
+  // The card says at once what undo and redo lead to.
+  const invoke = vi.fn(async (_command: object) => ({}));
+  for (const [direction, stored, prompt] of [
+    ['undo', 'A boat', ''],
+    ['redo', '', 'A boat'],
+  ] as const) {
+    composerDrafts[direction](barKey('just made'));
+    await storeSteppedTo({ conversation: conversation(stored), invoke } as unknown as VevaviContext, 'just made');
+    expect(invoke.mock.lastCall).toMatchObject([{ nodeId: 'just made', prompt, isSteppedTo: true }]);
+  }
   bar.remove();
   await store('A boat');
   expect(steps()).toEqual([]);

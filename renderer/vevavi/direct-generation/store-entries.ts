@@ -96,7 +96,20 @@ export async function storeOrder(
 }
 
 function leaveStored(nodeId: string): void {
-  for (const key of promptKeys(nodeId)) if (!composerDrafts.written(key)) composerDrafts.leaveToCanvas(key, 'words');
+  for (const key of promptKeys(nodeId)) if (!composerDrafts.written(key)) composerDrafts.leaveFirstWords(key);
+}
+
+/** Gives a draft at once what undo or redo has led to in its bar, so that the card says the same. */
+export async function storeSteppedTo(
+  { conversation, invoke }: Pick<VevaviContext, 'conversation' | 'invoke'>,
+  nodeId: string,
+): Promise<void> {
+  const node = conversation?.nodes.find(({ id }) => id === nodeId);
+  const entry = node && nodeDraft(node) && entryAt(node);
+  if (!conversation || !entry) return;
+  const { words, choices } = entry;
+  const command = { type: 'vevavi.node.update', sessionId: conversation.id, nodeId, isSteppedTo: true } as const;
+  if (await invoke({ ...command, ...words, ...choices })) entry.settle();
 }
 
 /** Changes a reference after the words before it have got their own step, so that undo takes back what came last. */

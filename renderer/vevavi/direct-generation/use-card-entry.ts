@@ -11,8 +11,6 @@ interface Change<Values> {
   before?: Partial<Values>;
   typing?: Typing;
   isDeleting?: boolean;
-  /** Called when it is undone or redone. */
-  onStep?(): void;
 }
 
 /**
@@ -23,13 +21,10 @@ export function useCardEntry<Values extends object>(cardKey: string, initial: Va
   const entry = cardEntry<Values>(cardKey);
   const entered = useSyncExternalStore(listeners.subscribe, entry.read);
   const values: Values = { ...initial, ...entered };
-  const change = (changes: Partial<Values>, { before = values, typing, isDeleting, onStep }: Change<Values> = {}) => {
+  const change = (changes: Partial<Values>, { before = values, typing, isDeleting }: Change<Values> = {}) => {
     const names = Object.keys(changes) as (keyof Values)[];
     const earlier = Object.fromEntries(names.map((name) => [name, before[name]])) as Partial<Values>;
-    const step = (entered: Partial<Values>) => () => {
-      entry.put(entered);
-      onStep?.();
-    };
+    const step = (entered: Partial<Values>) => () => entry.put(entered);
     entry.put(changes);
     const of = isDeleting ? `less ${names}` : names.join();
     composerDrafts.choose(cardKey, { of, typing, chosen: changes, undo: step(earlier), redo: step(changes) });

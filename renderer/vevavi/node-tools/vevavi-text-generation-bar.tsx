@@ -51,9 +51,8 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
             value={modelId}
             options={models.map(({ id, label }) => [id, label])}
             onChange={(chosen) => {
-              const store = () => void props.onEntered();
-              entry.change({ modelId: chosen }, { onStep: store });
-              store();
+              entry.change({ modelId: chosen });
+              void props.onEntered();
             }}
           />
         }

@@ -19,8 +19,7 @@ import { claimFocus } from '../../app/ui/claim-focus.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { storeEntries } from '../direct-generation/store-entries.js';
-import { isWritingAt } from '../direct-generation/use-is-writing.js';
+import { storeSteppedTo } from '../direct-generation/store-entries.js';
 import {
   agentsWork,
   boundsInSight,
@@ -90,7 +89,7 @@ async function goOnAtPrompt(context: VevaviContext, step: PageStep, direction: '
   const node = conversation?.nodes.find(({ id }) => id === step.nodeId);
   view.update({ unseenWork: undefined });
   if (!node) return;
-  if (!isWritingAt(node.id)) await storeEntries(context, node.id);
+  await storeSteppedTo(context, node.id);
   if (selectionKey(view.getState().selectedNodeIds) !== node.id) {
     await goOnWithReturned(context, direction, [node.id], false);
   }
@@ -138,6 +137,7 @@ export async function goThroughHistory(context: VevaviContext, entry: VevaviHist
     const newer = context.conversation?.vevaviHistory.entries.findLast(isNewer);
     if (newer) await goTo(newer);
     await step.take(context.replica);
+    if (step.nodeId) await storeSteppedTo(context, step.nodeId);
   }
   await goTo(entry);
 }

@@ -74,6 +74,20 @@ describe('update', () => {
     expect(undoReasons()).toHaveLength(5);
   });
 
+  it('keeps all that can be undone and redone when undo has taken words back in the prompt of a draft', () => {
+    const { addNodes, content, revisions, vevaviId, node, undoReasons } = openVevaviContent();
+    addNodes({ id: 'draft', kind: 'instruction', data: { draft: { requestedKind: 'image', prompt: 'A boat' } } });
+    const ask = (prompt: string, isSteppedTo?: boolean) =>
+      content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId: 'draft', prompt }], isSteppedTo });
+    for (const prompt of ['A red boat', 'A blue boat']) ask(prompt);
+    revisions.restoreLatest(vevaviId, 'undo');
+    const reasons = undoReasons();
+    ask('', true);
+    expect([node('draft').data.draft?.prompt, undoReasons()]).toEqual(['', reasons]);
+    revisions.restoreLatest(vevaviId, 'redo');
+    expect(node('draft').data.draft?.prompt).toBe('A blue boat');
+  });
+
   it('takes back alone what is entered at a card that the user had left', () => {
     const { creations, groups, content, revisions, vevaviId, node, textOf, files, shown, stored } = openVevaviContent();
     const update = (update: { nodeId: string; title?: string; prompt?: string }) =>

@@ -43,6 +43,8 @@ export interface VevaviContentUpdate extends OrderedAtCard {
   sessionOrVevaviId: string;
   updates: readonly VevaviNodeUpdate[];
   revision?: VevaviContentRevisionContext;
+  /** The page has steps of its own for what it leads a draft to. All that was undone can still be redone. */
+  isSteppedTo?: boolean;
 }
 
 export interface VevaviDraftIntent {
@@ -86,6 +88,7 @@ export class VevaviNodeContentMutationService {
     updates,
     revision,
     orderedAtNodeId,
+    isSteppedTo,
   }: VevaviContentUpdate): { updatedNodeIds: string[] } & PlacedElsewhere {
     const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
@@ -107,7 +110,8 @@ export class VevaviNodeContentMutationService {
         // Undo can only lead back to a text that is in a file.
         for (const { node } of texts) this.#keepText(vevaviId, node, fileJournal);
       },
-      reason: ({ changes }) => host.copy('vevavi.reason.batchUpdateNodes', { count: changes.length }),
+      reason: ({ changes }) =>
+        isSteppedTo ? undefined : host.copy('vevavi.reason.batchUpdateNodes', { count: changes.length }),
       write: ({ changes }, { fileJournal }) => {
         const written = this.#writeUpdates(vevaviId, changes, texts, { ...revision, orderedAtNodeId, fileJournal });
         if (revision?.origin !== 'agent') return written;
