@@ -26,11 +26,20 @@ export interface RowRestoreDeps {
 export function restoreVevaviRows(
   deps: RowRestoreDeps,
   vevaviId: string,
-  { present, next: earlier }: { present: VevaviRows; next: VevaviRows },
+  {
+    present,
+    next: earlier,
+    since,
+  }: {
+    present: VevaviRows;
+    next: VevaviRows;
+    /** When the canvas was last in the other state. */
+    since: string;
+  },
   moveFiles: (changes: readonly VevaviFileChange[]) => void,
 ): VevaviChange[] {
   const { documents, history, host } = deps;
-  const next = returnedInSight(deps, vevaviId, { present, next: earlier });
+  const next = returnedInSight(deps, vevaviId, { present, next: earlier, since });
   const workspace = host.vevaviWorkspace(vevaviId);
   const nodes = [...next.nodes.values()];
   const files = workspace && planFiles(documents, workspace, present, nodes);

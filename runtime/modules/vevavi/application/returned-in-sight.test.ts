@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 import { VevaviNodeGeometryMutationService } from './vevavi-node-geometry-mutation-service.js';
 
@@ -8,19 +8,22 @@ const size = { width: 300, height: 200 };
 function open(leave: 'moved' | 'deleted', recipe?: Record<string, unknown>, place = { x: 0, y: 0 }) {
   const canvas = openVevaviContent();
   const { vevaviId, addNodes, bindFile, nodeRevisions, trash, revisions, node } = canvas;
+  const geometry = new VevaviNodeGeometryMutationService(canvas);
+  const move = (x: number, y: number) =>
+    geometry.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: 'a', x, y }] });
   addNodes({ id: 'a', data: size });
   if (leave === 'deleted') trash.remove(vevaviId, ['a']);
-  else {
-    const positions = [{ nodeId: 'a', x: 2_000, y: 0 }];
-    new VevaviNodeGeometryMutationService(canvas).move({ sessionOrVevaviId: vevaviId, positions });
-  }
+  else move(2_000, 0);
   addNodes({ id: 'result', ...place, data: size });
   bindFile('result', 'result.png', 'A picture');
+  vi.useFakeTimers({ toFake: ['Date'], now: canvas.clock.now() });
+  onTestFinished(() => void vi.useRealTimers());
   nodeRevisions.record(vevaviId, 'result', { origin: 'agent', availability: 'workspace', recipe });
   const look = () => canvas.stored().nodes.map(({ id, position, data }) => ({ id, ...position, layer: data.layer }));
   return {
     ...canvas,
     look,
+    move,
     card: () => node('a'),
     step: (way: 'undo' | 'redo') => revisions.restoreLatest(vevaviId, way),
   };
@@ -41,6 +44,17 @@ describe('a card that undo brings back to where a result lies by now', () => {
     expect(look()).toEqual(before);
     step('undo');
     expect(look()).toEqual(after);
+  });
+
+  it('lies exactly there upon a result that was there before', () => {
+    const { look, move, step } = open('moved', { externalExecutionId: 'order' });
+    move(4, 3);
+    step('undo');
+    step('redo');
+    expect(look()[0]).toMatchObject({ x: 4, y: 3 });
+    move(900, 0);
+    step('undo');
+    expect(look()[0]).toMatchObject({ x: 4, y: 3 });
   });
 
   it.each([

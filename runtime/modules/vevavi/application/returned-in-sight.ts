@@ -22,13 +22,14 @@ export interface ReturnDeps {
 const mostCovered = 0.5;
 
 /**
- * Undo leaves what was paid for, which may lie by now where a card was before. That card then comes back on top and a little
- * aside, so that both can be seen: who thinks that one is lost would pay for it again.
+ * Undo leaves what was paid for, which may have come since to where a card was before. That card then comes back on top and a
+ * little aside, so that both can be seen: who thinks that one is lost would pay for it again. Upon all others, it lies exactly
+ * as it did.
  */
 export function returnedInSight(
   { documents, nodeRevisions }: ReturnDeps,
   vevaviId: string,
-  { present, next }: { present: VevaviRows; next: VevaviRows },
+  { present, next, since }: { present: VevaviRows; next: VevaviRows; since: string },
 ): VevaviRows {
   const returning = [...next.nodes.values()].filter(
     (node) => isContentNode(node) && !node.trashedAt && !isInPlace(node, present.nodes.get(node.id)),
@@ -40,11 +41,11 @@ export function returnedInSight(
     .filter((node) => isContentNode(node) && !returningIds.has(node.id) && !next.nodes.get(node.id)?.trashedAt);
   const places = standing.map(nodeBounds);
   const grid = new RectangleGrid(places);
-  const isPaidFor = ({ id, currentRevisionId }: VevaviDocumentNode) => {
-    const recipe = currentRevisionId && nodeRevisions.find(id, currentRevisionId)?.recipe;
-    return isRecord(recipe) && recipe.externalExecutionId !== undefined;
+  const hasCome = ({ id, currentRevisionId }: VevaviDocumentNode) => {
+    const { recipe, createdAt = '' } = (currentRevisionId && nodeRevisions.find(id, currentRevisionId)) || {};
+    return createdAt > since && isRecord(recipe) && recipe.externalExecutionId !== undefined;
   };
-  const paidAt = (card: Rectangle) => grid.numbersAt(card).filter((number) => isPaidFor(standing[number]!));
+  const paidAt = (card: Rectangle) => grid.numbersAt(card).filter((number) => hasCome(standing[number]!));
   const hidesAny = (card: Rectangle) =>
     paidAt(card).some((number) => isHidden(overlapOf(card, places[number]!), places[number]!));
 

@@ -217,7 +217,8 @@ export class VevaviRevisionService {
         const present = stepEffects.readTouched(vevaviId, steps.entries);
         const { next, stepCount } = this.#takeSteps(steps, vevaviId, present, oppositeOf(direction));
         isStep = stepCount > 0;
-        const changes = restoreVevaviRows(this.#deps, vevaviId, { present, next }, moveFiles);
+        const [since = ''] = steps.entries.map(({ createdAt }) => createdAt).toSorted();
+        const changes = restoreVevaviRows(this.#deps, vevaviId, { present, next, since }, moveFiles);
         return [...changes, { type: 'history.replaced', vevaviHistory: listedHistory(documents, vevaviId) }];
       },
     });
@@ -258,7 +259,8 @@ export class VevaviRevisionService {
             history.deleteById(entryId);
             const touched = stepEffects.readTouched(vevaviId, [entry]);
             const { next, back } = stepEffects.take(vevaviId, entry, touched);
-            const changes = restoreVevaviRows(this.#deps, vevaviId, { present: touched, next }, moveFiles);
+            const rows = { present: touched, next, since: entry.createdAt };
+            const changes = restoreVevaviRows(this.#deps, vevaviId, rows, moveFiles);
             historyStacks.insertRevision(vevaviId, oppositeOf(direction), {
               reason,
               step: {
