@@ -17,10 +17,19 @@ const usualGap = 48;
 /** Enough for titles and handles. */
 const leastGap = 24;
 
-/** A card with the least that it keeps from others where the user has chosen the place. Titles stand above cards. */
+/** Titles stand above cards, at full size. */
+export const titleHeight = 20;
+
+/** A card with the least that it keeps from others where the user has chosen the place. */
 export function titleRoom({ x, y, width, height }: Rectangle): Rectangle {
-  return { x: x - 8, y: y - 20, width: width + 16, height: height + 40 };
+  return { x: x - 8, y: y - titleHeight, width: width + 16, height: height + 2 * titleHeight };
 }
+/** A card with its title, and room below it for that of another one. */
+export const captionRoom = ({ y, height, ...card }: Rectangle): Rectangle => ({
+  ...card,
+  y: y - titleHeight,
+  height: height + 2 * titleHeight,
+});
 const usualRoom = (card: Rectangle) => grownBy(usualGap, card);
 const leastRoom = (card: Rectangle) => grownBy(leastGap, card);
 
@@ -110,7 +119,7 @@ export class RoomInSight {
    */
   leastCovered(wished: Point, card: Size): Point | undefined {
     return this.#best(wished, card, (place) => {
-      const covered = this.#takenIn(place) * this.#cell ** 2;
+      const covered = this.#takenIn(captionRoom(place)) * this.#cell ** 2;
       return Math.hypot(place.x - wished.x, place.y - wished.y) + covered / 50 + (covered > 0 ? 120 : 0);
     });
   }

@@ -57,16 +57,19 @@ export function forgetSeenResults(context: VevaviContext): void {
 }
 
 /** Whether the user sees most of them, and more than an edge of each of these. */
-function areInView({ flow, stage: { current } }: VevaviContext, nodeIds: readonly string[]): boolean {
-  if (!flow || !current) return false;
+const areInView = (context: VevaviContext, nodeIds: readonly string[]) =>
+  recognisedCards(context, nodeIds).length * 2 > nodeIds.length;
+
+/** The cards of which the user sees more than an edge. */
+export function recognisedCards({ flow, stage: { current } }: VevaviContext, nodeIds: readonly string[]): string[] {
+  if (!flow || !current) return [];
   const { clientWidth: width, clientHeight: height } = current;
   const view = onCanvas({ x: 0, y: 0, width, height }, flow.getViewport());
-  const seen = shownFor(flow, [...nodeIds]).filter((id) => {
+  return shownFor(flow, [...nodeIds]).filter((id) => {
     const node = flow.getInternalNode(id);
     const card = node && placeOf(node);
     return card && Math.max(coveredShare(card, view), coveredShare(view, card)) > 0.6;
   });
-  return seen.length * 2 > nodeIds.length;
 }
 
 /** What the last task has made or written, once it is over. */

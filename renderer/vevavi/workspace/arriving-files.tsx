@@ -6,7 +6,8 @@ import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { agentsWork, appearance, goAfter, seenCards, showCards } from '../flow/fit-cards.js';
+import { agentsWork, appearance, goAfter, showCards } from '../flow/fit-cards.js';
+import { recognisedCards } from '../flow/way-to-results.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 import { selectedForMessage } from '../rules/effective-selection.js';
 import { StageNotice } from './stage-notice.js';
@@ -98,7 +99,7 @@ export async function bringFiles(
  */
 function offerWayTo(context: VevaviContext, nodeIds: string[], entryId?: string): boolean {
   const { view, flow, stage } = context;
-  if (!flow || !stage.current || seenCards(flow, stage.current, nodeIds).length > 0) return false;
+  if (!flow || !stage.current || recognisedCards(context, nodeIds).length > 0) return false;
   const show = async () => {
     view.update({ unseenResults: undefined, unseenWork: undefined });
     await goAfter(context, () => showCards(context, nodeIds), entryId);

@@ -1,7 +1,7 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviSight } from '../../../../shared/contracts/vevavi.js';
 import { newCardGaps, newCardSize } from '../../../../shared/vevavi/new-card-gaps.js';
-import { type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
+import { captionRoom, type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { farthestCoordinate } from '../domain/vevavi-position.js';
 import { type AroundHand, type Arrangement, fitsInto, grownAlong, isHidden } from './places-at-hand.js';
@@ -183,9 +183,9 @@ export class CanvasInSight {
     ];
     const grid = new RectangleGrid(others);
     const covered = (place: Rectangle) =>
-      grid.numbersAt(place).reduce((sum, number) => {
+      grid.numbersAt(captionRoom(place)).reduce((sum, number) => {
         const other = others[number]!;
-        const common = overlapOf(other, place);
+        const common = overlapOf(other, captionRoom(place));
         // Half of a photo can still be recognised. Half of a line cannot be read.
         return sum + common * (other.isText ? 4 : 1) + (isHidden(common, other) ? width * height : 0);
       }, 0);

@@ -155,12 +155,31 @@ it.each<[string, count: number, hand: [number, number], taken: Box[], rows: numb
   );
 });
 
-it('lays many copies where the hand is when the view is full, and else upon no other', () => {
+it('lays many copies upon no other, also where the view is full', () => {
   const copies = [0, 1, 2, 3].map((at) => box([300 + at * 120, 350, 100, 100]));
   const wall = (height: number) => ({ taken: [box([-2_000, -2_000, 5_000, 2_000 + height])], view });
-  expect(placesAtHand([copies], wall(2_000))).toEqual(copies);
-  const beside = placesAtHand([copies], wall(690));
-  expect([overlapOf(boundsOf(beside), wall(690).taken[0]!), beside.every((card) => card.y < 800)]).toEqual([0, true]);
+  for (const [height, isSeen] of [
+    [2_000, false],
+    [690, true],
+  ] as const) {
+    const beside = placesAtHand([copies], wall(height));
+    expect(overlapOf(boundsOf(beside), wall(height).taken[0]!)).toBe(0);
+    expect(overlapOf(boundsOf(beside), view) > 0).toBe(isSeen);
+    expect(beside.map(({ x, y }) => [x - beside[0]!.x, y - beside[0]!.y])).toEqual(
+      [0, 120, 240, 360].map((x) => [x, 0]),
+    );
+  }
+});
+
+it('lays a photo so far below another one that its title has room, also where it is put closer', () => {
+  const photo = (y: number) => box([300, y, 180, 100]);
+  const [below] = placesAtHand([[photo(306)]], { taken: [photo(200)], view });
+  expect(below!.y).toBeGreaterThanOrEqual(320);
+  const [above] = placesAtHand([[photo(92)]], { taken: [photo(200)], view });
+  expect(above!.y).toBeLessThanOrEqual(80);
+  expect(placesAtHand([[{ ...photo(200), x: 484 }]], { taken: [photo(200)], view })).toEqual([
+    { ...photo(200), x: 484 },
+  ]);
 });
 
 it('gives way to what lies in the group under the hand only within that', () => {

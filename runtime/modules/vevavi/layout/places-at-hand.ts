@@ -1,6 +1,6 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
-import { RoomInSight, titleRoom } from '../../../../shared/vevavi/room-in-sight.js';
+import { captionRoom, RoomInSight, titleRoom } from '../../../../shared/vevavi/room-in-sight.js';
 import {
   arrivalRowLength,
   importedAssetNodePositions,
@@ -69,6 +69,8 @@ export interface PastedCards {
   isForMessage?: boolean;
 }
 
+/** Only texts are lower than this. */
+const lowCard = 80;
 /** Each arrangement that is less usual has to bring the cards this much nearer to the hand. */
 const worthAnother = 48;
 /** Less of a card cannot be told from its neighbours. */
@@ -91,16 +93,19 @@ function freeAtHand(arrangements: readonly Arrangement[], around: AroundHand): R
   const groups = new RectangleGrid(around.besideGroups);
   const limits = limitsFor(arrangements, around);
   const coversNothing = (card: Rectangle) => others.isFree(card) && groups.isFree(card);
+  // A line of text has no title above it.
+  const hasTitle = (card: Rectangle) =>
+    (card.height < lowCard ? others.isFree(card) : others.isFree(captionRoom(card))) && groups.isFree(card);
   const isRoomy = (card: Rectangle) => others.isFree(titleRoom(card)) && groups.isFree(card);
   const near = (reach: Reach, isRight: (card: Rectangle) => boolean) =>
     nearest(arrangements, { ...limits, reach, isRight });
   if (arrangements.length > 1) return near(half, isRoomy);
-  // What can lie in one way only is put there on purpose, close as it may be to others.
-  const exactly = near(none, coversNothing);
+  // What can lie in one way only is put there on purpose, close as it may be to others beside it.
+  const exactly = near(none, hasTitle);
   if (exactly) return exactly;
   const roomy = near(half, isRoomy);
   const isClose = roomy && wayBetween(roomy, arrangements[0]!) <= closeToHand;
-  return isClose ? roomy : (near(aLittle, coversNothing) ?? roomy);
+  return isClose ? roomy : (near(aLittle, hasTitle) ?? near(aLittle, coversNothing) ?? roomy);
 }
 
 const wayBetween = (one: Arrangement, other: Arrangement) =>
@@ -128,16 +133,16 @@ export function freeBeside(card: Rectangle, around: AroundHand): Point | undefin
   const others = new RectangleGrid(around.taken);
   const near = (isRight: (card: Rectangle) => boolean) =>
     nearest([[card]], { group: around.group, reach: half, isRight })?.[0];
-  return near((place) => others.isFree(titleRoom(place))) ?? near((place) => others.isFree(place));
+  return (
+    near((place) => others.isFree(titleRoom(place))) ??
+    near((place) => others.isFree(captionRoom(place))) ??
+    near((place) => others.isFree(place))
+  );
 }
 
 /** Where there is no free room at the hand. */
 export function onTopAtHand(arrangements: readonly Arrangement[], around: AroundHand): Rectangle[] {
-  if (areMany(arrangements)) {
-    const beyond = beyondView(arrangements[0]!, around);
-    // Copies that are put into a full view are wanted there.
-    if (areFiles(arrangements) || !around.view || isSeen(beyond, around.view)) return beyond;
-  }
+  if (areMany(arrangements)) return beyondView(arrangements[0]!, around);
   const others = new RectangleGrid(around.taken);
   const hidesNone = (card: Rectangle) =>
     others.overlapping(card).every((other) => !isHidden(overlapOf(other, card), other));
@@ -177,9 +182,6 @@ export const areMany = ([cards]: readonly Arrangement[]) => cards!.length > few;
 
 /** Files can lie in several ways. Copies keep the way in which their originals lie. */
 const areFiles = (arrangements: readonly Arrangement[]) => arrangements.length > 1;
-
-const isSeen = (cards: Arrangement, view: Rectangle) =>
-  cards.some((card) => overlapOf(card, view) > leastSeen * card.width * card.height);
 
 /**
  * The nearest free room for a block that has none in sight. It begins there, or in the group under the hand, and goes on to the
@@ -267,7 +269,7 @@ const none: Reach = () => 0;
 const half: Reach = (length) => length / 2;
 const aLittle: Reach = (length) => Math.min(closeToHand, length / 2);
 /** Half of a title is too little to come beside another one, or below several that were put in the same place. */
-const besideLowCards: Reach = (length) => (length < 80 ? 4 * length : length / 2);
+const besideLowCards: Reach = (length) => (length < lowCard ? 4 * length : length / 2);
 
 export const fitsInto = (area: Rectangle, { width, height }: Size) => width <= area.width && height <= area.height;
 
