@@ -91,7 +91,7 @@ it('lets the second undo go on to the step before, as the first one says that a 
   expect(canvas().vevaviHistory.redoAvailable).toBe(false);
 });
 
-it('leaves a picture at the edge at which it has come, whatever undo and redo take', async () => {
+it('leaves a picture at the corner of its draft, whatever undo and redo take', async () => {
   const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
   const move = (nodeId: string, x: number) => {
     const positions = [{ nodeId, x, y: 300 }];
@@ -99,25 +99,22 @@ it('leaves a picture at the edge at which it has come, whatever undo and redo ta
   };
   move(note, 800);
   move(draft, 600);
-  const rightEnd = () => {
-    const { kind, data, position } = canvas().nodes.find(({ id }) => id === draft)!;
-    return position.x + estimateVevaviNodeSize({ kind, data }).width;
-  };
-  const before = rightEnd();
+  const leftEnd = () => canvas().nodes.find(({ id }) => id === draft)!.position.x;
+  const before = leftEnd();
   const wide = { ...picture('one'), width: 1_600, height: 900 };
   const order = { targetNodeId: draft, sourceNodeIds: [note], agentRunId: 'run', externalExecutionId: 'one' };
   const orderedAt = new Date().toISOString();
   await expect.poll(() => new Date().toISOString()).not.toBe(orderedAt);
   move(draft, 500);
   await deliver([wide], { ...order, orderedAt });
-  expect(rightEnd()).toBe(before - 100);
+  expect(leftEnd()).toBe(before - 100);
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
-  const after = rightEnd();
+  const after = leftEnd();
   expect(after).toBeGreaterThanOrEqual(before);
   move(note, 900);
   for (const direction of ['undo', 'undo', 'redo', 'redo'] as const) {
     services.vevaviRevisions.restoreLatest(vevaviId, direction);
-    expect(rightEnd()).toBe(after);
+    expect(leftEnd()).toBe(after);
   }
 });
 
@@ -127,17 +124,17 @@ it('leaves pictures in their row when undo goes on to the settings and the move 
   const move = (nodeId: string, x: number, y: number) =>
     vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId, x, y }] });
   const place = (nodeId = draft) => canvas().nodes.find(({ id }) => id === nodeId)!.position;
-  move(note, 600, 900);
+  move(note, 600, 480);
   move(draft, 500, 300);
   move(draft, 600, 300);
   vevaviNodeContentMutations.updateDraftIntent(vevaviId, { nodeId: draft, prompt: 'A boat', requestedKind: 'image' });
-  const wide = ['one', 'two', 'three'].map((id) => ({ ...picture(id), width: 2_100, height: 900 }));
+  const wide = ['one', 'two', 'three'].map((id) => ({ ...picture(id), width: 900, height: 2_100 }));
   const order = { targetNodeId: draft, sourceNodeIds: [note], agentRunId: 'run', externalExecutionId: 'order' };
   const { nodeIds } = await deliver(wide, order);
   const row = nodeIds.map(place);
   const [{ x, y }] = row as [{ x: number; y: number }];
-  // It has kept its distance from the note below it.
-  expect(y).toBeGreaterThan(300);
+  // It would have grown over the note below it.
+  expect(y).toBeLessThan(300);
   expect(vevaviRevisions.restoreLatest(vevaviId, 'undo')).toMatchObject({ keepsContent: true });
   expect(nodeIds.map(place)).toEqual(row);
   // The settings are seen no more, so this takes back the move.

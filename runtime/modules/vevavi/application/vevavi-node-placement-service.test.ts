@@ -264,8 +264,12 @@ it.each<[string, { x: number; walls?: number[]; view?: number }, [number, number
 });
 
 it.each<[string, { source: [number, number]; wall?: number; width: number }, (number | string)[]]>([
-  ['grows away from a source on its right', { source: [664, 200], width: 179 }, [421, '421 349', '421 498']],
-  ['stays at a source on its right if it is narrower', { source: [664, 200], width: 101 }, [499, '499 349', '499 498']],
+  [
+    'keeps its corner, also beside a source on its right',
+    { source: [664, 200], width: 179 },
+    [449, '449 349', '449 498'],
+  ],
+  ['grows away from a source that it would cover', { source: [620, 200], width: 179 }, [421, '421 349', '421 498']],
   ['grows to the right behind its source', { source: [200, 200], width: 179 }, [449, 692, 935]],
   ['does not grow over another card', { source: [664, 200], wall: 430, width: 179 }, [449, '449 349', '449 498']],
 ])('keeps results of one order at even distances: the first %s', (_case, { source, wall, width }, places) => {

@@ -1,5 +1,6 @@
 import type { Point, Size } from '../../../../shared/contracts/foundation.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
+import { titleHeight } from '../../../../shared/vevavi/room-in-sight.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { CanvasInSight, Wish } from './canvas-in-sight.js';
 import { freeBeside } from './places-at-hand.js';
@@ -7,10 +8,13 @@ import { inRows, resultsInRow } from './places-in-order.js';
 import { boundsOf, overlapOf } from './rectangles.js';
 import { groupBounds } from './vevavi-group-frames.js';
 
+/** Closer, two cards look like one. */
+const leastGap = 8;
+
 /**
- * Where a card lies once it has its content, the first of these sizes. A draft mostly gets another size by that, and then keeps
- * the edge that faces its sources. It gives way to cards over which it would grow, and goes to where all results have room if
- * there is none.
+ * Where a card lies once it has its content, the first of these sizes. A draft mostly gets another size by that, and keeps its
+ * upper left corner. Where it would grow over other cards or their titles, it rather keeps the edge that faces its sources, or
+ * gives way, and goes to where all results have room if there is none.
  */
 export function placeOfFilled(
   canvas: CanvasInSight,
@@ -35,8 +39,11 @@ export function placeOfFilled(
     y: source.y >= y + height ? y + height - size.height : y,
   };
   const frame = canvas.groups.filter(({ id }) => id === node.groupId).map(groupBounds)[0];
+  const withGap = { width: size.width + leastGap, height: size.height + titleHeight };
   const near =
-    [facing, { x, y }].find((place) => isFree(place)) ?? freeBeside({ x, y, ...size }, { taken, group: frame });
+    [{ x, y }, facing].find((place) => isFree(place, withGap)) ??
+    [{ x, y }, facing].find((place) => isFree(place)) ??
+    freeBeside({ x, y, ...size }, { taken, group: frame });
   // Who has laid the draft upon others wants it there.
   if (near || !isFree(draft, draft)) return near ?? { x, y };
   const block = boundsOf(inRows(sizes, draft, resultsInRow));
