@@ -22,9 +22,10 @@ import {
   parameterText,
   promptToBegin,
 } from './direct-generation-model.js';
-import { barKey } from './prompt-steps.js';
-import { storeEntries, storeOrder, storeSteppedTo } from './store-entries.js';
+import { barKey, textKey } from './prompt-steps.js';
+import { storeEntries, storeOrder, storeSteppedTo, storeTextOrder, type TextRequest } from './store-entries.js';
 import { insertReferenceToken, writeInBar } from './use-bar-prompt.js';
+import { cardEntry } from './use-card-entry.js';
 
 const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =>
   ({
@@ -275,6 +276,16 @@ test('a finished card gets what is ordered there step by step, so that undo can 
   ]);
   expect(composerDrafts.nextSteps('undo').filter(({ key }) => key === barKey('made'))).toEqual([]);
   unmount();
+});
+
+test('a finished text gets what is ordered there over what stood in its prompt before', async () => {
+  const invoke = vi.fn(async (_command: object) => ({}));
+  const conversation = { id: 'session', nodes: [card('text', { contentKind: 'text' })] };
+  const order = { prompt: 'Shorter', before: 'A poem' };
+  cardEntry<TextRequest>(textKey('text')).keep({ prompt: 'Shorter ', modelId: 'small' });
+  await storeTextOrder({ conversation, invoke } as unknown as VevaviContext, 'text', order);
+  expect(invoke.mock.calls).toMatchObject([[{ prompt: 'A poem', isSteppedTo: true }], [{ prompt: 'Shorter' }]]);
+  expect(cardEntry<TextRequest>(textKey('text')).read()).toEqual({ modelId: 'small' });
 });
 
 test('what is first written at a new card goes with that once its user has gone on, however early the card got it', async () => {

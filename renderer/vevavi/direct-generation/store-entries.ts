@@ -95,6 +95,23 @@ export async function storeOrder(
   if (entry.read() === settings) entry.forget();
 }
 
+/** Gives a finished text what is ordered there now: undo takes the words back, also when nothing came of them. */
+export async function storeTextOrder(
+  { conversation, invoke }: Pick<VevaviContext, 'conversation' | 'invoke'>,
+  nodeId: string,
+  { prompt, before }: { prompt: string; before: string },
+): Promise<void> {
+  const node = conversation?.nodes.find(({ id }) => id === nodeId);
+  if (!node || nodeDraft(node) || prompt === before) return;
+  const command = { type: 'vevavi.node.update', sessionId: conversation!.id, nodeId } as const;
+  if (!(await invoke({ ...command, prompt: before, isSteppedTo: true })) || !(await invoke({ ...command, prompt })))
+    return;
+  const key = textKey(nodeId);
+  const entry = cardEntry<TextRequest>(key);
+  composerDrafts.leaveToCanvas(key, 'words');
+  if (entry.read()?.prompt?.trim() === prompt) entry.put({ prompt: undefined });
+}
+
 function leaveStored(nodeId: string): void {
   for (const key of promptKeys(nodeId)) if (!composerDrafts.written(key)) composerDrafts.leaveFirstWords(key);
 }

@@ -7,6 +7,8 @@ import { revisionRecipe } from '../rules/revision-recipe.js';
 export function initialTextPrompt(node: VevaviNode, historicalPrompt = ''): string {
   const asked = nodeDraft(node)?.prompt;
   if (asked !== undefined) return withoutGenerationSettings(asked);
+  // Undo has taken back what was ordered here.
+  if (node.data.prompt === '') return '';
   const recipe = revisionRecipe(currentRevision(node));
   const written = [node.data.prompt, recipe.prompt].find(Boolean) ?? '';
   return withoutGenerationSettings(written) || historicalPrompt.trim();

@@ -13,6 +13,8 @@ import type {
 } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool, VevaviViewState } from '../context/vevavi-view.js';
+import { storeTextOrder } from '../direct-generation/store-entries.js';
+import { initialTextPrompt } from '../node-tools/text-prompt.js';
 import { turnBefore } from '../rules/agent-turns.js';
 import { cardOfRun, directGenerationRunForNode, isUnderWay, runAheadOf } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
@@ -131,15 +133,20 @@ function textGenerationBar(card: Card): NodeBars['textGeneration'] {
   const latest = latestRun(scene.runs, node.id, 'createdAt');
   const waitsForAgent = latest !== undefined && turnBefore(latest, scene.runs ?? []) !== undefined;
   const busy = waitsForAgent || (scene.activeAgentNodeIds?.includes(node.id) ?? false);
+  const historicalPrompt = latest && withoutGenerationSettings(latest.title);
   return {
     ...referenceInput(card),
     ...callbacks,
     models: models.length ? models : [{ id: model, label: model }],
     defaultModel: resolveTovinAgentModel(scene.modelId, model, models),
-    historicalPrompt: latest && withoutGenerationSettings(latest.title),
+    historicalPrompt,
     busy,
     waitsForAgent,
-    onGenerate: (request) => generateText(context, node.id, request),
+    async onGenerate(request) {
+      const before = initialTextPrompt(node, historicalPrompt);
+      await storeTextOrder(context, node.id, { prompt: request.prompt, before });
+      return generateText(context, node.id, request);
+    },
     run: busy && !isUnderWay(latest) ? conversationRun(scene.runs) : latest,
   };
 }

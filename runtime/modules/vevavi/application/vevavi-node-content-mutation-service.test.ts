@@ -88,6 +88,19 @@ describe('update', () => {
     expect(node('draft').data.draft?.prompt).toBe('A blue boat');
   });
 
+  it('takes back what was ordered at a text that stayed as it was, and nothing before it', () => {
+    const { content, revisions, vevaviId, node } = openWithPlan();
+    const ask = (prompt: string, isSteppedTo?: boolean) =>
+      content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId: 'plan', prompt }], isSteppedTo });
+    content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId: 'plan', title: 'The plan' }] });
+    ask('', true);
+    ask('Make it shorter');
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(node('plan').data).toMatchObject({ title: 'The plan', prompt: '' });
+    revisions.restoreLatest(vevaviId, 'redo');
+    expect(node('plan').data.prompt).toBe('Make it shorter');
+  });
+
   it('takes back alone what is entered at a card that the user had left', () => {
     const { creations, groups, content, revisions, vevaviId, node, textOf, files, shown, stored } = openVevaviContent();
     const update = (update: { nodeId: string; title?: string; prompt?: string }) =>

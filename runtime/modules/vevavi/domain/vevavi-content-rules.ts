@@ -1,3 +1,4 @@
+import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import type {
   VevaviNodeData,
   VevaviNodeDraft,
@@ -62,17 +63,18 @@ export function updateNodeMetadata(
   const requested = new Map(updates.map((update) => [update.nodeId, update]));
   const nodes = requireNodes([...requested.keys()], (nodeId) => heldNode(state, nodeId));
   return {
-    changes: nodes.flatMap((node) => dataChange(node, metadataMembers(node.data, requested.get(node.id)!, origin))),
+    changes: nodes.flatMap((node) => dataChange(node, metadataMembers(node, requested.get(node.id)!, origin))),
   };
 }
 
 function metadataMembers(
-  data: VevaviNodeData,
+  node: VevaviDocumentNode,
   { title, description, badge, prompt, generation }: VevaviNodeUpdate,
   origin: 'user' | 'agent',
 ): Partial<VevaviNodeData> {
+  const { data } = node;
   const members: Partial<VevaviNodeData> = {};
-  const isMade = origin === 'user' && !data.draft && data.items?.length;
+  const isMade = origin === 'user' && !data.draft && isContentNode(node);
   if (isMade) Object.assign(members, nextIntent(data, { prompt, generation }));
   const draft = isMade ? undefined : withIntent(data, { prompt, generation });
   if (draft) {
