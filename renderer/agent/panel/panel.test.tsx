@@ -126,20 +126,6 @@ test('a half-written message comes back with its cards, but for those that nobod
   expect(next.sendPrompt.mock.lastCall?.[0]).toMatchObject({ prompt: 'Make it blue', selectedNodeIds: ['b'] });
 });
 
-test('cards that undo brings back go with the message only if they did so when they were deleted', async () => {
-  const onVevavi = [...nodes];
-  const panel = openPanel({}, { onVevavi, selectedNodeIds: ['b'] });
-  const stepTo = (present: VevaviNode[], selected: string[], origin?: 'undo') => {
-    onVevavi.splice(0, onVevavi.length, ...present);
-    panel.update({});
-    act(() => panel.view.selectNodes(selected, origin));
-    return [...panel.container.querySelectorAll('.composer__references li')].map(({ textContent }) => textContent);
-  };
-  expect(stepTo([nodes[0]!], [])).toEqual([]);
-  expect(stepTo(nodes, ['b'], 'undo')).toEqual(['Cup']);
-  expect(stepTo(nodes, ['a'], 'undo')).toEqual([]);
-});
-
 test('what the agent has not heard when it is stopped comes back, before what was written since', async () => {
   const panel = openPanel({ runs: [run('running', 9)] });
   await panel.write('In blue');

@@ -26,8 +26,8 @@ export interface CreateNodeRequest {
   prompt?: string;
 }
 
-/** Who has selected cards that the user has not. What the agent has made or undo has brought back goes with no message. */
-export type SelectionOrigin = 'agent' | 'undo' | 'redo';
+/** Who has selected cards that the user has not. What the agent has made goes with no message. */
+export type SelectionOrigin = 'agent';
 
 /** A tool with the picture for which it was opened. */
 export interface OpenTool {

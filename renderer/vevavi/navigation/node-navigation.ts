@@ -4,7 +4,7 @@ import { afterFrames } from '../../app/ui/after-frames.js';
 import { isUnnamed, isWritable } from '../../app/ui/write-ahead.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
+import type { CreateNodeRequest } from '../context/vevavi-view.js';
 import { deepEqualIgnoringFunctions } from '../flow/deep-equal.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import {
@@ -122,12 +122,12 @@ export async function createNode(
 export async function goOnWithCards(
   context: VevaviContext,
   cameIds: string[],
-  { origin, since, keepsView }: { origin?: SelectionOrigin; since?: VevaviViewport; keepsView?: boolean } = {},
+  { since, keepsView }: { since?: VevaviViewport; keepsView?: boolean } = {},
 ): Promise<void> {
   const nodeIds = withoutGroupMembers(cameIds, context.conversation?.nodes);
   const [first] = nodeIds;
   if (!first) return;
-  context.view.selectNodes(nodeIds, origin);
+  context.view.selectNodes(nodeIds);
   const isElsewhere = keepsView || (since && !deepEqualIgnoringFunctions(since, context.flow?.getViewport()));
   if (isElsewhere) await appearance(() => context.flow?.getInternalNode(first)?.measured.width);
   else {

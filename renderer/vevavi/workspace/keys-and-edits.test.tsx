@@ -4,12 +4,17 @@ import { beforeEach, expect, test } from 'vitest';
 import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
 import type { NodeRevision, VevaviHistory, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
 import { returnPrefix } from '../../../shared/vevavi/history-entries.js';
+import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { approval, run } from '../../testing/conversation-states.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 
-beforeEach(() => localStorage.clear());
+beforeEach(() => {
+  localStorage.clear();
+  composerDrafts.forget(sessionId);
+});
 
 const nodes = [
   sampleNode({ id: 'a' }),
@@ -118,10 +123,11 @@ test('undo out of sight goes to the nearest card at the same zoom, and a deletio
   await act(() => new Promise((resolve) => setTimeout(resolve, 400)));
   const view = page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform;
   expect(view).toMatch(/^translate\(-48\d{3}.*scale\(1\)$/);
-  expect(page.selected()).toHaveLength(2);
+  expect(page.selected()).toEqual([]);
+  await page.key('a', ctrl);
   await page.key('Delete');
   const notice = page.container.querySelector('.stage__notice')?.textContent;
-  expect(notice).toContain('Cards deleted out of sight: 1.');
+  expect(notice).toContain('Cards deleted out of sight: 4.');
 });
 
 test('an undo right after a canvas was deleted leaves the one that shows now alone, until the user goes on there', async () => {
@@ -165,6 +171,31 @@ test('the cards of a group that undo takes away are selected again', async () =>
   expect(page.selected()).toEqual(['member']);
 });
 
+test('undo marks cards again that were marked when they went, also for the message, and leaves one alone that is half written', async () => {
+  const page = await open();
+  let revision = 1;
+  const tell = (change: VevaviChange) => {
+    const value = { vevaviId: 'vevavi-1', fromRevision: revision, toRevision: ++revision, changes: [change] };
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+  };
+  page.desktop.answerCommand('vevavi.node.remove', () => {
+    tell({ type: 'nodes.removed', nodeIds: ['b'] });
+    return { type: 'completed' };
+  });
+  page.desktop.answerCommand('vevavi.undo', () => tell({ type: 'node.upsert', node: nodes[1]! }));
+  const seen = () => [page.selected(), page.container.querySelectorAll('.composer__references li').length];
+  await page.click('b');
+  await page.key('Delete');
+  expect(seen()).toEqual([[], 0]);
+  await page.key('z', ctrl);
+  expect(seen()).toEqual([['b'], 1]);
+  await page.key('Delete');
+  await page.click('a');
+  act(() => composerDrafts.writeText(sessionId, 'Make it blue'));
+  await page.key('z', ctrl);
+  expect(seen()).toEqual([['a'], 1]);
+});
+
 test('undo of the settings of a draft shows them', async () => {
   const draft = { requestedKind: 'image', generation: { kind: 'image', aspectRatio: '1:1' } } as const;
   const node = sampleNode({ id: 'draft', kind: 'instruction', data: { title: 'Boat', items: undefined, draft } });
@@ -181,7 +212,7 @@ test('undo of the settings of a draft shows them', async () => {
 });
 
 test.each([
-  ['undo of what was made from a card selects that card again', 'vevavi.undo', ctrl, 'made', ['a']],
+  ['undo of what was made from a card selects no other card', 'vevavi.undo', ctrl, 'made', []],
   ['undo of a return from the trash selects no other card', 'vevavi.undo', ctrl, `${returnPrefix}b`, []],
   ['redo that deletes a card selects no other one', 'vevavi.redo', { ctrlKey: true, shiftKey: true }, 'made', []],
 ] as const)('%s, and leaves the keys where the user writes', async (_, command, keys, entryId, selected) => {

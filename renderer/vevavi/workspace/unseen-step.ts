@@ -70,6 +70,10 @@ export function tellSettings(context: VevaviContext, node: VevaviNode): void {
 const wishOf = (node: VevaviNode) =>
   nodeDraft(node) ?? { prompt: node.data.prompt, generation: node.data.nextGeneration };
 
+/** Only a marked card shows its words. */
+export const tellPrompt = (context: VevaviContext, node: VevaviNode): void =>
+  tellUnseenWork(context, context.t('vevavi.promptChanged', { title: nodeTitle(node, context.t) }));
+
 function cardWithOtherSettings(before: readonly VevaviNode[], now: readonly VevaviNode[]): VevaviNode | undefined {
   const known = new Map(before.map((node) => [node.id, node]));
   return now.find((node) => {

@@ -9,13 +9,12 @@ import type {
   VevaviViewport,
 } from '../../../shared/contracts/vevavi.js';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
-import { isAgentsEntry, returnPrefix } from '../../../shared/vevavi/history-entries.js';
+import { isAgentsEntry } from '../../../shared/vevavi/history-entries.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { orderedAt } from '../../app/replica/order-times.js';
 import { lastPageWorkAt, type PageStep, pageStepBefore, takePageStep } from '../../app/replica/page-steps.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
-import { claimFocus } from '../../app/ui/claim-focus.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -23,7 +22,6 @@ import { storeSteppedTo } from '../direct-generation/store-entries.js';
 import {
   agentsWork,
   boundsInSight,
-  cardsInView,
   earlierView,
   focusSelection,
   goAfter,
@@ -35,11 +33,11 @@ import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { pictureSoonMade } from '../projection/node-tool-commands.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { cardOfRun, isDirectGenerationRun } from '../rules/direct-generation-runs.js';
-import { selectionKey } from '../rules/effective-selection.js';
-import { nodeElement } from '../rules/node-element.js';
+import { selectedForMessage, selectionKey } from '../rules/effective-selection.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles, callOffFiles } from './arriving-files.js';
 import { tellOfDeletedCanvas } from './deleted-canvas.js';
+import { canMark, isMarkedAgain, noteMarks } from './marks-of-steps.js';
 import {
   hasGoneOnSince,
   lastOrderedAt,
@@ -48,7 +46,7 @@ import {
   takeBackOrders,
   tellStopped,
 } from './take-back-orders.js';
-import { countUnseen, tellSettings, tellUnseenDeletion, tellUnseenStep } from './unseen-step.js';
+import { countUnseen, tellPrompt, tellSettings, tellUnseenDeletion, tellUnseenStep } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
@@ -62,7 +60,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   if (direction === 'undo') await pictureSoonMade();
   if (direction === 'undo' && (tellOfDeletedCanvas(context) || callOffFiles(context, lastDoneAt(context)))) return;
   const beside = await takePageStep(context.replica, direction);
-  if (beside) await goOnAtPrompt(context, beside, direction);
+  if (beside) await goOnAtPrompt(context, beside);
   if (beside || (direction === 'redo' && hasGoneOnSince(context))) return;
   const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
   if (lastOrder) {
@@ -84,16 +82,17 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
 }
 
 /** Shows what a step has changed in the prompt of a card: its words stand at the selected card, also when it is closed. */
-async function goOnAtPrompt(context: VevaviContext, step: PageStep, direction: 'undo' | 'redo'): Promise<void> {
+async function goOnAtPrompt(context: VevaviContext, step: PageStep): Promise<void> {
   const { conversation, view } = context;
   const node = conversation?.nodes.find(({ id }) => id === step.nodeId);
   view.update({ unseenWork: undefined });
   if (!node) return;
   await storeSteppedTo(context, node.id);
-  if (selectionKey(view.getState().selectedNodeIds) !== node.id) {
-    await goOnWithReturned(context, direction, [node.id], false);
-  }
+  const isMarked = selectionKey(view.getState().selectedNodeIds) === node.id;
+  const canShow = isMarked || canMark(context, [node.id]);
+  if (!isMarked && canShow) await goOnWithReturned(context, [node.id], false);
   if (!step.isOfWords) tellSettings(context, node);
+  else if (!canShow) tellPrompt(context, node);
 }
 
 /** When the user has last changed the canvas, ordered something, or written a name or at a card. */
@@ -153,8 +152,10 @@ async function showStep(
   const { conversation: before, flow, view } = context;
   const { selectedNodeIds: selected } = view.getState();
   if (!before) return;
+  const marked = selectedForMessage(view.getState());
   await take(before.id);
   const { conversation: now } = context;
+  noteMarks(marked, before, now);
   if (!flow || now?.vevaviId !== before.vevaviId) return;
   // Newer entries had nothing to take back.
   const taken = firstOfOthers(before, now, direction);
@@ -222,10 +223,17 @@ async function showChanges(
   // The next key means the card that the user has selected meanwhile.
   if (now.nodes === before.nodes || view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
   const isOnlyAdded = returned.every((id) => !known.has(id)) && isSomethingInView(flow, stage.current);
-  await goOnWithReturned(context, direction, returned, direction === 'redo' && (Boolean(earlier) || isOnlyAdded));
-  // What has come from the trash was made from nothing just now.
-  const isMade = !takenId?.startsWith(returnPrefix);
-  if (direction === 'undo' && isMade && !returned.length) selectSources(context, before, selected);
+  const keepsView = direction === 'redo' && (Boolean(earlier) || isOnlyAdded);
+  const marked = changed
+    .filter((node) => {
+      const earlier = known.get(node.id);
+      if (!earlier) return isMarkedAgain(node.id);
+      // Another picture is seen as it is.
+      return isReturned(node) && earlier.file?.currentRevisionId === node.file?.currentRevisionId;
+    })
+    .map(idOf);
+  if (canMark(context, marked)) await goOnWithReturned(context, marked, keepsView);
+  else if (returned.length && !keepsView) await showCards(context, returned, true);
 }
 
 /** What is to be made on the card. */
@@ -250,32 +258,12 @@ async function viewFromEmptyPart({ flow, stage }: VevaviContext): Promise<Vevavi
   return flow && stage.current && !isSomethingInView(flow, stage.current) ? earlierView(flow, agentsWork) : undefined;
 }
 
-/** Whoever takes back what was made from a card has that card in the hand again, if it can be seen. */
-function selectSources(context: VevaviContext, before: NonNullable<VevaviContext['conversation']>, selected: string[]) {
-  const { conversation: now, flow, stage, view } = context;
-  const present = new Set(now?.nodes.map(idOf));
-  const isGone = (id: string) => selected.includes(id) && !present.has(id);
-  const sources = before.edges.flatMap(({ source, target }) => (isGone(target) && present.has(source) ? source : []));
-  const seen = flow && stage.current ? cardsInView(flow, stage.current, [...new Set(sources)]) : [];
-  if (!seen.length || selected.some((id) => present.has(id))) return;
-  view.selectNodes(seen);
-  // Who writes, or has pressed the tool by key, goes on there.
-  claimFocus(() => nodeElement(seen[0]!));
-}
-
 const idOf = ({ id }: VevaviNode) => id;
 
 /** Whoever has pressed the tool by key can press it again. */
-async function goOnWithReturned(
-  context: VevaviContext,
-  direction: 'undo' | 'redo',
-  nodeIds: string[],
-  keepsView: boolean,
-): Promise<void> {
+async function goOnWithReturned(context: VevaviContext, nodeIds: string[], keepsView: boolean): Promise<void> {
   const tool = document.activeElement?.closest<HTMLElement>('button');
-  const { selectedNodeIds, selectionOrigin } = context.view.getState();
-  const isSelected = selectionKey(selectedNodeIds) === selectionKey(nodeIds);
-  await goOnWithCards(context, nodeIds, { origin: isSelected ? selectionOrigin : direction, keepsView });
+  await goOnWithCards(context, nodeIds, { keepsView });
   tool?.focus({ preventScroll: true });
 }
 
@@ -326,14 +314,16 @@ export async function pasteNodes(context: VevaviContext, target?: Point | 'messa
 
 /** Puts cards into the trash. Answers whether all of them went. */
 async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<boolean> {
-  const { conversation, geometry, invoke } = context;
+  const { conversation, geometry, invoke, view } = context;
   if (!conversation) return false;
+  const marked = selectedForMessage(view.getState());
   const named = withoutGroupMembers(nodeIds, conversation.nodes);
   const tellOrders = ordersOfCards(context);
   const unseen = countUnseen(context, named);
   await geometry.settled();
   const isDone = Boolean(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: named }));
   if (!isDone) return false;
+  noteMarks(marked, conversation, context.conversation);
   tellUnseenDeletion(context, unseen);
   tellOrders();
   return true;

@@ -61,6 +61,7 @@ export const vevaviMessages = {
     'The new version stays in the version history of “{{title}}”.',
   ],
   'vevavi.settingsChanged': ['已更改“{{title}}”的生成设置。', 'The settings of “{{title}}” have changed.'],
+  'vevavi.promptChanged': ['已更改“{{title}}”的提示词。', 'The prompt of “{{title}}” has changed.'],
   'vevavi.deletedForGood': ['删除画布无法撤销。', 'Deleting a canvas can’t be undone.'],
   'vevavi.returnedUnseen': ['“{{titles}}”已恢复到视图外。', '“{{titles}}” is back, out of sight.'],
   'vevavi.removedUnseen': ['已移除视图外的“{{titles}}”。', '“{{titles}}” was removed, out of sight.'],

@@ -1,0 +1,33 @@
+import { composerDrafts } from '../../agent/composer/composer-drafts.js';
+import { newSessionDraftKey } from '../../agent/composer/use-composer.js';
+import type { ShownConversation } from '../context/shown-conversation.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { selectedForMessage } from '../rules/effective-selection.js';
+
+// What undo and redo mark goes with the next message, as all that is seen marked. So they change no message that is half
+// written, and mark only what the user had marked or what shows nothing otherwise.
+
+/** Cards that were marked when they went. */
+const markedWhenGone = new Set<string>();
+
+/** Remembers how cards went that are no longer there. */
+export function noteMarks(marked: readonly string[], before: ShownConversation, now?: ShownConversation): void {
+  if (now?.vevaviId !== before.vevaviId) return;
+  const present = new Set(now.nodes.map(({ id }) => id));
+  for (const { id } of before.nodes) {
+    if (present.has(id)) continue;
+    if (marked.includes(id)) markedWhenGone.add(id);
+    else markedWhenGone.delete(id);
+  }
+}
+
+export const isMarkedAgain = (nodeId: string): boolean => markedWhenGone.has(nodeId);
+
+/** Cards that belonged to the half-written message come back to it, unless it is about others by now. */
+export function canMark({ conversation, view }: VevaviContext, nodeIds: readonly string[]): boolean {
+  if (!conversation || !nodeIds.length) return false;
+  const state = view.getState();
+  const isNew = Object.values(state.newSessionsBeside).includes(conversation.id);
+  const isBegun = composerDrafts.read(isNew ? newSessionDraftKey(conversation.id) : conversation.id).text.trim() !== '';
+  return !isBegun || (!selectedForMessage(state).length && nodeIds.every(isMarkedAgain));
+}
