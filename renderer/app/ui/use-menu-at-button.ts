@@ -20,7 +20,7 @@ export function useMenuAtButton(
   const before = useRef<HTMLElement>(null);
   const wasOpen = useRef(false);
   // Read while drawing: the menu takes the focus as soon as it is there.
-  if (open && !wasOpen.current) before.current = isFocusUnclaimed() ? null : (document.activeElement as HTMLElement);
+  if (open && !wasOpen.current) before.current = placeOutsideMenus();
   wasOpen.current = open;
   const leave = () => {
     close();
@@ -35,4 +35,10 @@ export function useMenuAtButton(
     pointerCapture: true,
   });
   return { container, button, leave };
+}
+
+/** Where the user was, unless in a menu: whichever that is closes now. */
+function placeOutsideMenus(): HTMLElement | null {
+  const element = isFocusUnclaimed() ? null : (document.activeElement as HTMLElement);
+  return element?.closest('[role=menu]') ? null : element;
 }
