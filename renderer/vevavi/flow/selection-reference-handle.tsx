@@ -35,7 +35,9 @@ export function SelectionReferenceHandle({
   const nodes = useNodesStore(({ nodes }) => nodes).filter((node) => selected.has(node.id) && !isTuckedAway(node));
   const { getNodesBounds } = useReactFlow();
   if (nodes.length < 2) return null;
-  const nodeIds = nodes.map(({ id }) => id);
+  const shown = new Set(nodes.map(({ id }) => id));
+  // In the order in which they were selected: a model may take the first ones alone.
+  const nodeIds = selectedNodeIds.filter((id) => shown.has(id));
   return (
     <ViewportPortal>
       <SelectionOutline context={context} nodeIds={nodeIds} bounds={getNodesBounds(nodeIds)} />
