@@ -20,6 +20,8 @@ export interface VevaviFlowViewProps
   onViewportApplied(zoomPercent: number): void;
   /** The next move is the view's own and is not to be stored. */
   onViewportPersistenceSuppressed(): void;
+  /** What the user sees of a canvas with cards whose view was never moved by hand. They are to find it again. */
+  onViewportSeen(viewport: VevaviViewport): void;
   /** Where the user was looking last, whoever has moved the view there. */
   onViewportLeft(viewport: VevaviViewport): void;
   onNodesChange(changes: NodeChangeset<ProjectedNode>): void;

@@ -13,9 +13,10 @@ type ViewportProps = Pick<
   | 'viewportTransitionMs'
   | 'onViewportApplied'
   | 'onViewportPersistenceSuppressed'
+  | 'onViewportSeen'
   | 'onViewportLeft'
   | 'onFlowControl'
->;
+> & { hasCards: boolean };
 
 /**
  * Opens the canvas where it was left, or else with all or the newest of its cards in view, and follows when another window
@@ -35,13 +36,18 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
     [newest],
   );
 
-  const { persistedViewport } = props;
+  const { persistedViewport, hasCards } = props;
   const [first] = useState(persistedViewport);
   useEffect(() => {
     const control = shown.current;
     if (!control || !persistedViewport || isNearly(control.getViewport(), persistedViewport)) return;
     apply(control, persistedViewport, newest.current.viewportTransitionMs);
   }, [persistedViewport, apply, newest]);
+
+  // An empty canvas gets its first card where the view is.
+  useEffect(() => {
+    if (hasCards && shown.current) newest.current.onViewportSeen(shown.current.getViewport());
+  }, [hasCards, newest]);
 
   useEffect(
     () => () => {
@@ -82,6 +88,7 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
           onViewportPersistenceSuppressed();
           await showFirst(control, stage);
           newest.current.onViewportApplied(percent(control.getZoom()));
+          if (newest.current.hasCards) newest.current.onViewportSeen(control.getViewport());
         }
         show();
         shown.current = control;

@@ -55,6 +55,7 @@ export function VevaviFlowView({
   viewportTransitionMs,
   onViewportApplied,
   onViewportPersistenceSuppressed,
+  onViewportSeen,
   onViewportLeft,
   onNodesChange,
   onFlowControl,
@@ -79,8 +80,10 @@ export function VevaviFlowView({
     viewportTransitionMs,
     onViewportApplied,
     onViewportPersistenceSuppressed,
+    onViewportSeen,
     onViewportLeft,
     onFlowControl,
+    hasCards: vevaviNodes.length > 0,
   });
   const keptNodeIds = useRef<ReadonlySet<string>>(new Set());
   const handlers = useStableHandlers({

@@ -1,5 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import type { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { PreviewBrowser } from '../../testing/preview-browser.js';
 
 const browser = new PreviewBrowser();
@@ -195,5 +198,46 @@ test('a relation is hit as well on its one side as on the other, also from afar'
     expect(Math.min(-left, right)).toBeGreaterThanOrEqual(6);
     expect(Math.abs(left + right)).toBeLessThanOrEqual(1);
   }
+  await page.close();
+});
+
+type Preview = Pick<FakeAmbrelDesktop, 'push' | 'answer'> & { snapshot: AppSnapshot };
+
+test('what was seen of a canvas is stored, also where no hand has moved the view', async () => {
+  const page = await openCanvas();
+  const views = await page.evaluate(async () => {
+    const { preview } = window as unknown as { preview: Preview };
+    const { activeVevavi, activeSession, ...snapshot } = preview.snapshot;
+    let stored: VevaviViewport | undefined;
+    preview.answer('persistVevaviViewport', async (_sessionId, viewport) => {
+      stored = viewport;
+    });
+    /** Answers what is seen then, and what is stored of it, in hundredths. */
+    const show = async (id: string, parts: Partial<AppSnapshot['activeVevavi']> = {}) => {
+      stored = undefined;
+      preview.push({
+        type: 'snapshot.changed',
+        snapshot: {
+          ...snapshot,
+          activeVevaviId: id,
+          activeSession: { ...activeSession!, vevaviId: id },
+          activeVevavi: { ...activeVevavi!, id, vevaviView: { background: 'dots' }, ...parts },
+        },
+      });
+      await new Promise((done) => setTimeout(done, 500));
+      const place = document.querySelector<HTMLElement>('.react-flow__viewport')?.style.transform;
+      const { a: zoom, e: x, f: y } = new DOMMatrix(place);
+      const rounded = (view?: VevaviViewport) => view && [view.x, view.y, view.zoom].map((part) => part.toFixed(2));
+      return { seen: rounded({ x, y, zoom }), stored: rounded(stored) };
+    };
+    return {
+      fitted: await show('never opened'),
+      empty: await show('new', { nodes: [], edges: [] }),
+      filled: await show('new'),
+    };
+  });
+  expect(views.fitted.stored).toEqual(views.fitted.seen);
+  expect(views.empty.stored).toBeUndefined();
+  expect(views.filled).toEqual({ seen: views.empty.seen, stored: views.empty.seen });
   await page.close();
 });

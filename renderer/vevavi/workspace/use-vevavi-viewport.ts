@@ -49,6 +49,7 @@ export function useVevaviViewport(context: VevaviContext) {
         suppressed.current = false;
         if (!isOwnMove) void persist(context, stored, viewport);
       },
+      onViewportSeen: (viewport) => void persist(context, stored, viewport),
       onViewportLeft(viewport) {
         view.update(({ viewports }) => ({ viewports: new Map(viewports).set(vevaviId, viewport) }));
       },
