@@ -84,17 +84,15 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
       }}
     >
       {props.notices}
-      {!composer.isSelectionKnown && (
-        <ComposerReferenceList
-          references={references}
-          leftOutCount={composer.leftOutCount}
-          onInsert={(card) => {
-            const text = draft.text + cardToken(card);
-            composer.edit({ text, caret: text.length, attach: [card] });
-            editorRef.current?.focus();
-          }}
-        />
-      )}
+      <ComposerReferenceList
+        references={references}
+        leftOutCount={composer.leftOutCount}
+        onInsert={(card) => {
+          const text = draft.text + cardToken(card);
+          composer.edit({ text, caret: text.length, attach: [card] });
+          editorRef.current?.focus();
+        }}
+      />
       {menus.open?.kind === 'slash' && (
         <ComposerSlashMenu
           {...menus.controls}

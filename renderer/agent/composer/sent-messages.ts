@@ -7,6 +7,8 @@ interface SentMessage {
   text: string;
   sentAt: string;
   draft: Draft;
+  /** The selected cards that went with it. Earlier builds did not keep them. */
+  selectedNodeIds?: readonly string[];
 }
 
 const keyOf = (draftKey: string) => `sent:${draftKey}` as const;
@@ -25,19 +27,20 @@ function keepOnly(draftKey: string, isKept: (message: SentMessage) => boolean): 
 const underWay = new Map<string, { draftKey: string }>();
 
 /** What this window has written for its last messages, by their text. */
-const written = new Map<string, Draft>();
+const written = new Map<string, Pick<SentMessage, 'draft' | 'selectedNodeIds'>>();
 
 /** A message that the agent has not heard, as it was written; another window may have sent it. */
-export const writtenAs = (text: string): Draft => written.get(text) ?? { text, caret: text.length, attachments: [] };
+export const writtenAs = (text: string): Pick<SentMessage, 'draft' | 'selectedNodeIds'> =>
+  written.get(text) ?? { draft: { text, caret: text.length, attachments: [] } };
 
 /** Messages on their way, by the draft that they come from. Whatever ends the window or the runtime, they are still there. */
 export const sentMessages = {
   /** Answers the id under which it can be forgotten. */
-  add(draftKey: string, text: string, draft: Draft): string {
+  add(draftKey: string, text: string, draft: Draft, selectedNodeIds: readonly string[]): string {
     const id = crypto.randomUUID();
     underWay.set(id, { draftKey });
-    written.set(text, draft);
-    keep(draftKey, [...messagesOf(draftKey), { id, text, sentAt: new Date().toISOString(), draft }]);
+    written.set(text, { draft, selectedNodeIds });
+    keep(draftKey, [...messagesOf(draftKey), { id, text, sentAt: new Date().toISOString(), draft, selectedNodeIds }]);
     return id;
   },
 

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useSyncExternalStore } from 'react';
 import { parsePiSessionSlashCommand } from '../../../shared/agents/session-slash-commands.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
@@ -17,6 +17,12 @@ const newSessionPrefix = 'new-session:';
 /** The draft of a conversation that its first message will create, started while another one is shown. */
 export const newSessionDraftKey = (shownSessionId: string) => newSessionPrefix + shownSessionId;
 
+/** The draft that is shown: that of the open conversation, or of a new one beside it. */
+export const shownDraftKey = (
+  { newSessionsBeside }: { newSessionsBeside: Readonly<Record<string, string | undefined>> },
+  openId: string,
+) => (Object.values(newSessionsBeside).includes(openId) ? newSessionDraftKey(openId) : openId);
+
 const takenPrompts = new WeakSet<object>();
 
 export interface ComposerEdit {
@@ -27,6 +33,9 @@ export interface ComposerEdit {
   typing?: Typing;
 }
 
+/** A message is in the composer again, with which these selected cards had gone. */
+type SelectionBack = (draftKey: string, nodeIds?: readonly string[]) => void;
+
 export type Composer = ReturnType<typeof useComposer>;
 export type ComposerMessage = NonNullable<ReturnType<Composer['take']>>;
 
@@ -34,6 +43,9 @@ export function useComposer(input: {
   draftKey: string;
   /** None beside the material library. */
   selection?: VevaviSelection;
+  /** A message has taken the selected cards along. */
+  onSelectionSent(draftKey: string): void;
+  onSelectionBack: SelectionBack;
   /** Where another screen has begun. Each time it does so is an object of its own. */
   initialPrompt?: { readonly value: string; typed(): Promise<string> };
   /** The user goes on writing there. */
@@ -44,14 +56,13 @@ export function useComposer(input: {
   const { t } = useLocale();
   const replica = useWorkspaceReplica();
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(draftKey));
-  const { isUsed, markUsed } = useSelectionUse(draftKey, selection);
   const room = Math.max(0, commandLimits.selectedNodes - draft.attachments.length);
   const selected = useMemo(() => selection?.references.slice(0, room), [selection, room]);
   const references = selected ?? nothing;
   useEffect(() => {
     if (selected) composerDrafts.select(draftKey, selected);
   }, [draftKey, selected]);
-  useUnheardMessages(draftKey);
+  useUnheardMessages(draftKey, input.onSelectionBack);
   useEffect(() => {
     // Only once, or it would come back over what the user wrote.
     if (!initialPrompt || takenPrompts.has(initialPrompt)) return;
@@ -67,10 +78,8 @@ export function useComposer(input: {
 
   return {
     draft,
-    /** The selected cards, which go with each message. Those that the text names come first when there is not room for all. */
+    /** The selected cards, which go with the message. Those that the text names come first when there is not room for all. */
     references,
-    /** Whether an earlier message has shown them: until others are selected, the canvas alone does. */
-    isSelectionKnown: isUsed,
     /** How many selected cards there is no room for. */
     leftOutCount: selection ? selection.count - references.length : 0,
     /** Answers the draft as it then is. */
@@ -96,13 +105,14 @@ export function useComposer(input: {
       );
       if (!text) return undefined;
       const gone = written.attachments.filter(isGone).map(({ title }) => title);
-      const sent = sentMessages.add(draftKey, text, withoutPreviews(written));
+      const selectedIds = references.map(({ token }) => token);
+      const sent = sentMessages.add(draftKey, text, withoutPreviews(written), selectedIds);
       composerDrafts.clear(draftKey);
       if (gone.length) {
         // Sending begins without the errors from before.
         setTimeout(() => replica.setError(t('agent.composer.missingCards', { names: gone.join(', ') })));
       }
-      if (references.length && reachesAgent(text)) markUsed(draftKey, true);
+      if (references.length && reachesAgent(text)) input.onSelectionSent(draftKey);
       return {
         text,
         /** The selected cards, then the named ones: the footnotes of the text count on this order. */
@@ -118,7 +128,7 @@ export function useComposer(input: {
         putBack(into = draftKey) {
           sentMessages.forget(sent);
           composerDrafts.putBack(into, written);
-          if (references.length) markUsed(into, false);
+          input.onSelectionBack(into, selectedIds);
         },
       };
     },
@@ -137,19 +147,22 @@ function missingCards(replica: WorkspaceReplica): (card: ComposerReference) => b
 }
 
 /** Puts back what was sent before the window closed, or the computer stopped, and never reached the conversation. */
-function useUnheardMessages(draftKey: string): void {
+function useUnheardMessages(draftKey: string, onSelectionBack: SelectionBack): void {
   const replica = useWorkspaceReplica();
+  const bringBack = useEffectEvent(onSelectionBack);
   const keyBefore = useRef(draftKey);
   useEffect(() => {
     const { current: before } = keyBefore;
     keyBefore.current = draftKey;
     if (before !== draftKey && before.startsWith(newSessionPrefix)) sentMessages.move(before, draftKey);
     const told = replica.getState().snapshot?.activeSession?.messages ?? [];
-    for (const { text, sentAt, draft } of sentMessages.takeLeft(draftKey)) {
+    for (const { text, sentAt, draft, selectedNodeIds } of sentMessages.takeLeft(draftKey)) {
       const isTold = told.some(
         ({ role, content, createdAt }) => role === 'user' && createdAt >= sentAt && content.trim() === text,
       );
-      if (!isTold) composerDrafts.putBack(draftKey, draft);
+      if (isTold) continue;
+      composerDrafts.putBack(draftKey, draft);
+      bringBack(draftKey, selectedNodeIds);
     }
   }, [draftKey, replica]);
 }
@@ -158,29 +171,4 @@ function useUnheardMessages(draftKey: string): void {
 function reachesAgent(text: string): boolean {
   const command = parsePiSessionSlashCommand(text);
   return !command || ('prompt' in command && command.prompt !== undefined);
-}
-
-/**
- * Whether the selection has already gone with a message of this conversation. A message that starts a new conversation counts
- * for that one too.
- */
-function useSelectionUse(draftKey: string, selection?: VevaviSelection) {
-  const selected = [selection?.count, ...(selection?.references.map(({ token }) => token) ?? [])].join('\0');
-  const [use, setUse] = useState<{ selected: string; draftKeys: string[]; startedFrom?: string }>({
-    selected,
-    draftKeys: [],
-  });
-  let current = use;
-  if (use.selected !== selected) current = { selected, draftKeys: [] };
-  else if (use.startedFrom && use.startedFrom !== draftKey)
-    current = { selected, draftKeys: [...use.draftKeys, draftKey] };
-  if (current !== use) setUse(current);
-
-  const markUsed = (key: string, used: boolean) =>
-    setUse((now) => {
-      const others = now.draftKeys.filter((other) => other !== key);
-      const startedFrom = used && key.startsWith(newSessionPrefix) ? key : undefined;
-      return { selected: now.selected, draftKeys: used ? [...others, key] : others, startedFrom };
-    });
-  return { isUsed: current.draftKeys.includes(draftKey), markUsed };
 }

@@ -190,6 +190,13 @@ test.each<{ case: string; prompt?: Partial<AgentPrompt>; beside?: string; runs?:
   expect(sent).toHaveLength(expected.length);
 });
 
+test('cards that went with the first message of a new conversation have been sent in that one', async () => {
+  const { agent, view } = startWindow();
+  view.update({ selectionOrigin: { sentFrom: ['session-1', 'new-session:session-1'] } });
+  await agent.sendPrompt({ prompt: 'Hello', selectedNodeIds: ['node-1'], newSession: 'vevavi' });
+  expect(view.getState().selectionOrigin).toEqual({ sentFrom: ['session-1', 'session-new'] });
+});
+
 test('what is ordered at a card beside a new conversation is paid for as that one says', async () => {
   const { agent, sent, view } = startWindow();
   view.update({ newSessionsBeside: { canvas: 'session-1' } });

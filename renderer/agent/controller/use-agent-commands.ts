@@ -14,10 +14,12 @@ import { toggleSetMember } from '../../app/replica/session-sets.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../vevavi/context/agent-commands.js';
 import type { ReferenceGeneration } from '../../vevavi/context/dialog-requests.js';
+import { moveSent } from '../../vevavi/context/sent-selection.js';
 import type { VevaviViewStore } from '../../vevavi/context/vevavi-view.js';
 import { isDirectGenerationRun, isUnderWay } from '../../vevavi/rules/direct-generation-runs.js';
+import { selectedForMessage } from '../../vevavi/rules/effective-selection.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
-import { newSessionDraftKey } from '../composer/use-composer.js';
+import { newSessionDraftKey, shownDraftKey } from '../composer/use-composer.js';
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
 import { answerApprovals } from './manual-generation.js';
 
@@ -144,12 +146,13 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
   }
   const selectedNodeIds = prompt.workspaceContext
     ? undefined
-    : (prompt.selectedNodeIds ?? view.getState().selectedNodeIds);
+    : (prompt.selectedNodeIds ?? selectedForMessage(view.getState(), shownDraftKey(view.getState(), session.id)));
   let sessionId: string | undefined = session.id;
   if (prompt.newSession) sessionId = await navigation.createAgentSession(prompt.newSession);
   else if (!prompt.nodeWork && isNewDrafted(view, session.id)) sessionId = await beginDrafted(window, session.id);
   if (!sessionId) return false;
   const isNew = sessionId !== session.id;
+  if (isNew) moveSent(view, newSessionDraftKey(session.id), sessionId);
 
   if (parsePiSessionSlashCommand(prompt.prompt)) {
     const created = isNew && replica.getState().snapshot?.activeSession?.modelId;

@@ -11,6 +11,7 @@ import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useWork } from '../../app/ui/use-work.js';
 import type { VevaviInitialPrompt } from '../../vevavi/context/agent-commands.js';
 import { giveUpPaidResult } from '../../vevavi/context/paid-results.js';
+import { markSent } from '../../vevavi/context/sent-selection.js';
 import { useVevaviView, useWindowParts } from '../../vevavi/context/window-parts.js';
 import { turnBefore } from '../../vevavi/rules/agent-turns.js';
 import { selectedForMessage } from '../../vevavi/rules/effective-selection.js';
@@ -32,7 +33,7 @@ import { runStatusText } from '../timeline/activity-texts.js';
 import { MembershipButton } from '../timeline/agent-error-notice.js';
 import { SelectedMaterials } from './selected-materials.js';
 import type { Answers } from './use-answers.js';
-import { useCardsOfMessage } from './use-cards-of-message.js';
+import { bringCardsBack, useCardsOfMessage } from './use-cards-of-message.js';
 import type { FooterChoices } from './use-footer-choices.js';
 import { useSend } from './use-send.js';
 import type { SessionChoice } from './use-session-choice.js';
@@ -56,7 +57,8 @@ export interface PanelComposerProps {
 export function PanelComposer(props: PanelComposerProps): ReactNode {
   const { ui, blocking, choice, footer, editor, initialPrompt } = props;
   const { t } = useLocale();
-  const { agent } = useWindowParts();
+  const parts = useWindowParts();
+  const { agent } = parts;
   const providers = useProviders();
   const sessionId = useActiveSession(({ id }) => id);
   const approvalMode = useActiveSession((session) => session.approvalMode);
@@ -71,7 +73,9 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   useCardsOfMessage(choice.draftKey);
   const composer = useComposer({
     draftKey: choice.draftKey,
-    selection: useSelectedCards(isCanvas),
+    selection: useSelectedCards(isCanvas, choice.draftKey),
+    onSelectionSent: (draftKey) => markSent(parts.view, draftKey),
+    onSelectionBack: (draftKey, nodeIds) => bringCardsBack(parts, draftKey, nodeIds),
     initialPrompt: choice.draftKey === initialPrompt?.sessionId ? initialPrompt : undefined,
     onInitialPrompt: () => editor.current?.focus(),
   });
@@ -86,7 +90,11 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   const stopAndTakeBack = async (runId: string) => {
     const unheardTexts = await agent.cancelRun(runId);
     // Each comes before the words that are there.
-    for (const text of unheardTexts.toReversed()) composerDrafts.putBack(sessionId, writtenAs(text));
+    for (const text of unheardTexts.toReversed()) {
+      const { draft, selectedNodeIds } = writtenAs(text);
+      composerDrafts.putBack(sessionId, draft);
+      bringCardsBack(parts, sessionId, selectedNodeIds);
+    }
   };
   const toggle = (menu: 'mode' | 'model') => () => footer.setOpenMenu(footer.openMenu === menu ? undefined : menu);
 
@@ -168,9 +176,9 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   );
 }
 
-function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
+function useSelectedCards(isCanvas: boolean, draftKey: string): VevaviSelection | undefined {
   const { t } = useLocale();
-  const selectedNodeIds = useVevaviView(selectedForMessage);
+  const selectedNodeIds = useVevaviView((state) => selectedForMessage(state, draftKey));
   const nodes = useNamedNodes();
   return useMemo(
     () => (isCanvas ? vevaviSelectionReferences({ nodes }, selectedNodeIds, t) : undefined),

@@ -98,7 +98,7 @@ function openPanel(
   };
 }
 
-test('Enter sends the message with its cards; a selection goes along each time and is shown once', async () => {
+test('Enter sends the message with its cards; a selection goes along once', async () => {
   const panel = openPanel({}, { selectedNodeIds: ['b'] });
   await panel.write('Put it on @Ja');
   await panel.enter({ isComposing: true });
@@ -112,7 +112,7 @@ test('Enter sends the message with its cards; a selection goes along each time a
   expect([panel.written(), panel.container.querySelector('.composer__references')]).toEqual(['', null]);
   await panel.write('Again');
   await panel.enter();
-  expect(panel.sendPrompt.mock.lastCall?.[0].selectedNodeIds).toEqual(['b']);
+  expect(panel.sendPrompt.mock.lastCall?.[0].selectedNodeIds).toEqual([]);
 });
 
 test('a half-written message comes back with its cards, but for those that nobody sees any longer', async () => {

@@ -1,6 +1,7 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { Store } from '../../app/replica/use-slice.js';
+import type { SelectionOrigin } from '../rules/effective-selection.js';
 import type { GroupDropPreview } from '../rules/group-assignment.js';
 import type { ArtifactPreview } from './artifact-preview.js';
 import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from './dialog-requests.js';
@@ -26,9 +27,6 @@ export interface CreateNodeRequest {
   prompt?: string;
 }
 
-/** Who has selected cards that the user has not. What the agent has made goes with no message. */
-export type SelectionOrigin = 'agent';
-
 /** A tool with the picture for which it was opened. */
 export interface OpenTool {
   tool: NodeTool;
@@ -41,7 +39,7 @@ export interface OpenTool {
 export interface VevaviViewState {
   /** The ids in the order in which they were added. */
   selectedNodeIds: string[];
-  /** Set while nobody has clicked what is selected. */
+  /** Set while nobody has clicked what is selected, or not again since it was sent. */
   selectionOrigin?: SelectionOrigin;
   /** Ids of drawn edges, each of which may stand for several stored ones. */
   selectedEdgeIds: string[];

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect } from 'react';
 import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
+import { shownDraftKey } from '../../agent/composer/use-composer.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { hear } from '../../app/ui/hear.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
@@ -84,7 +85,9 @@ export async function bringFiles(
   if (!isThere || !isFree || !brought?.nodeIds?.length) return;
   // The message shows them beside what it refers to already, and the user goes on there.
   if (isForMessage) {
-    view.selectNodes([...new Set([...selectedForMessage(view.getState()), ...brought.nodeIds])]);
+    const state = view.getState();
+    const shown = selectedForMessage(state, context.conversation && shownDraftKey(state, context.conversation.id));
+    view.selectNodes([...new Set([...shown, ...brought.nodeIds])]);
     return;
   }
   const going = goOnWithCards(context, brought.nodeIds, { since, keepsView: !isCanvas });

@@ -1,5 +1,5 @@
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
-import { newSessionDraftKey } from '../../agent/composer/use-composer.js';
+import { shownDraftKey } from '../../agent/composer/use-composer.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { selectedForMessage } from '../rules/effective-selection.js';
@@ -27,7 +27,7 @@ export const isMarkedAgain = (nodeId: string): boolean => markedWhenGone.has(nod
 export function canMark({ conversation, view }: VevaviContext, nodeIds: readonly string[]): boolean {
   if (!conversation || !nodeIds.length) return false;
   const state = view.getState();
-  const isNew = Object.values(state.newSessionsBeside).includes(conversation.id);
-  const isBegun = composerDrafts.read(isNew ? newSessionDraftKey(conversation.id) : conversation.id).text.trim() !== '';
-  return !isBegun || (!selectedForMessage(state).length && nodeIds.every(isMarkedAgain));
+  const draftKey = shownDraftKey(state, conversation.id);
+  const isBegun = composerDrafts.read(draftKey).text.trim() !== '';
+  return !isBegun || (!selectedForMessage(state, draftKey).length && nodeIds.every(isMarkedAgain));
 }
