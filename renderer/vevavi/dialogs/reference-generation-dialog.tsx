@@ -14,7 +14,7 @@ import type { ReferenceGenerationRequest } from '../context/dialog-requests.js';
 import { closestAspectRatio } from '../rules/closest-aspect-ratio.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
-import { shortestPrompt } from './shortest-prompt.js';
+import { isTooShort } from './is-too-short.js';
 
 const longestPrompt = 1_800;
 
@@ -56,7 +56,7 @@ export function ReferenceGenerationDialog({
       phase={phase}
       onClose={onClose}
       onSubmit={() => {
-        if (prompt.length < shortestPrompt) return;
+        if (isTooShort(prompt)) return;
         keptTexts.forget(key);
         onSubmit({ ...request, prompt });
       }}
@@ -107,7 +107,7 @@ export function ReferenceGenerationDialog({
       <DialogFoot
         note={<span className="note">{t('referenceGeneration.costNote')}</span>}
         submitLabel={t('referenceGeneration.submit')}
-        disabled={prompt.length < shortestPrompt}
+        disabled={isTooShort(prompt)}
       />
     </Dialog>
   );

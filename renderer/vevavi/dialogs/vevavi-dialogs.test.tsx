@@ -30,8 +30,12 @@ test('a new camera angle leads to a request that can be read and changed before 
   expect(prompt().value).toContain('Right 30°');
   expect(prompt().selectionStart).toBe(prompt().value.length);
 
+  const canStart = () => !(user.button('Start') as HTMLButtonElement).disabled;
   await user.write('What to make', ' no ');
-  expect((user.button('Start') as HTMLButtonElement).disabled).toBe(true);
+  expect(canStart()).toBe(false);
+  // Three signs can be a whole sentence.
+  await user.write('What to make', '换成鸟');
+  expect(canStart()).toBe(true);
   await user.write('What to make', 'The jar from the right');
   await user.choose('Results', '2 separate directions');
   desktop.answerCommand('agent.run', ({ type }) => runtimeCommandCompleted(type, {}));

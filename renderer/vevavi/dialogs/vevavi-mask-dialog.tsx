@@ -9,10 +9,10 @@ import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { useWork } from '../../app/ui/use-work.js';
 import { writeOn } from '../../app/ui/write-on.js';
 import type { MaskEdit, VevaviMaskRequest } from '../context/dialog-requests.js';
+import { isTooShort } from './is-too-short.js';
 import { type MaskStroke, maskBrushSizes, rasterizeMask } from './mask-stroke.js';
 import { MaskSurface } from './mask-surface.js';
 import { PictureDialog, Segments, Slider } from './picture-dialog.js';
-import { shortestPrompt } from './shortest-prompt.js';
 import { SourcePicture } from './source-picture.js';
 import { useMaskPainting } from './use-mask-painting.js';
 
@@ -47,8 +47,11 @@ export function VevaviMaskDialog({
 
   const submit = () => {
     const prompt = requirement.trim();
-    const isTooShort = prompt.length < shortestPrompt;
-    const obstacle = isOtherPicture ? 'mask.error.otherPicture' : isTooShort ? 'mask.error.needPrompt' : undefined;
+    const obstacle = isOtherPicture
+      ? 'mask.error.otherPicture'
+      : isTooShort(prompt)
+        ? 'mask.error.needPrompt'
+        : undefined;
     setError(obstacle && t(obstacle));
     if (obstacle || working) return;
     void work(async () => {
