@@ -24,7 +24,7 @@ import {
   parameterText,
   promptToBegin,
 } from './direct-generation-model.js';
-import { generationOutlook } from './generation-outlook.js';
+import { generationOutlook, unusedReferences } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
 import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from './paid-run.js';
 import { barKey } from './prompt-steps.js';
@@ -189,6 +189,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
           editor.current?.focus();
         }}
         onReorder={props.onReferenceOrderChange}
+        unused={{ ids: unusedReferences({ model, written, node, references: referenceNodes }), model: model.label }}
         onOpen={close}
       >
         {cardsForModel(node, referenceNodes).includes(node) && <Subject {...props} />}

@@ -7,6 +7,7 @@ export const directGenerationMessages = {
   'directGeneration.referenceLabel': ['引用', 'References'],
   'directGeneration.addReference': ['引用画布上的其他节点', 'Use another card of the canvas as a reference'],
   'directGeneration.removeReference': ['取消引用{{title}}', 'Remove the reference {{title}}'],
+  'directGeneration.unusedReference': ['{{model}} 不会用到。{{use}}', 'Not used by {{model}}. {{use}}'],
   'directGeneration.reorderReference': [
     '{{title}}：拖拽或按 Alt＋左右方向键排序；点击插入引用',
     '{{title}}: drag or press Alt and the left or right arrow to reorder; click to insert the reference',

@@ -404,6 +404,21 @@ test.each<[string, Partial<DirectGenerationBarInput>, string]>([
   expect(show(input).text()).toContain(expected);
 });
 
+test('references that the model does not take are marked as such, and no others', () => {
+  const generation = { kind: 'video', model: 'vidu-q3-pro' } as const;
+  show({
+    node: card('film', { draft: { requestedKind: 'video', prompt: 'The cup drifts', generation } }),
+    referenceNodes: [
+      card('words', { contentKind: 'text', description: 'The cup' }),
+      card('first', { items: [pictureItem('first')] }),
+      card('second', { items: [pictureItem('second')] }),
+    ],
+  });
+  const marked = [...document.querySelectorAll('.reference-chips > li')].map((chip) => chip.matches('.is-unused'));
+  expect(marked).toEqual([false, false, true]);
+  expect(document.querySelector('.is-unused > .chip')?.getAttribute('aria-label')).toContain('Not used by Vidu');
+});
+
 test('nobody is sent for a result that is here, or was given up', () => {
   for (const is of ['arrived', 'givenUp'] as const) {
     const { text, unmount } = show({ generationRun: run('failed', 1, { detail: toRecover, order: { is } }) });

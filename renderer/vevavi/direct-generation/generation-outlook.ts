@@ -60,8 +60,29 @@ function leftOutReferences(written: string, references: readonly VevaviNode[], m
     const referenced = items.filter((item) => item.kind === kind && item.assetRef).length;
     return { kind, count: referenced - media.filter(({ flag }) => flag === `--${kind}`).length };
   });
-  const isSaid = (words: string) => words !== '' && written.includes(words);
-  const unsaid = references.filter((node) => isTextCard(node) && !isSaid(wordsOfCard(node)));
-  const texts = { kind: 'text' as const, count: unsaid.length };
+  const texts = { kind: 'text' as const, count: references.filter((node) => isUnsaid(node, written)).length };
   return [...mediaLeftOut, texts].find(({ count }) => count > 0);
+}
+
+/** Models read a text only where the prompt repeats it. */
+function isUnsaid(node: VevaviNode, written: string): boolean {
+  const words = isTextCard(node) ? wordsOfCard(node) : undefined;
+  return words !== undefined && (words === '' || !written.includes(words));
+}
+
+/** The references of which the model gets nothing: it takes the first ones alone, or none of their kind. */
+export function unusedReferences({
+  model,
+  written,
+  node,
+  references,
+}: Omit<GenerationOrder, 'parameters'>): ReadonlySet<string> {
+  const filesOf = ({ data }: VevaviNode) => (data.items ?? []).filter(({ assetRef }) => assetRef);
+  const media = mediaForModel(model, cardsForModel(node, references).flatMap(filesOf));
+  const taken = new Set(media.map(({ versionId }) => versionId));
+  const isUnused = (reference: VevaviNode) => {
+    const files = filesOf(reference);
+    return files.length ? !files.some(({ assetRef }) => taken.has(assetRef!.versionId)) : isUnsaid(reference, written);
+  };
+  return new Set(references.filter(isUnused).map(({ id }) => id));
 }

@@ -17,6 +17,8 @@ type ReferencesProps = Pick<
 > & {
   onInsert?(nodeId: string): void;
   onReorder?(nodeIds: string[]): void;
+  /** References that the chosen model does not use. */
+  unused?: { ids: ReadonlySet<string>; model: string };
   /** Only one list of a bar is open at a time. */
   onOpen?(): void;
   /** Stands before them. */
@@ -80,7 +82,13 @@ export function References(props: ReferencesProps): ReactNode {
   );
 }
 
-function ReferenceChips({ referenceNodes, onInsert, onReorder, onRemoveReference }: ReferencesProps): ReactNode {
+function ReferenceChips({
+  referenceNodes,
+  unused,
+  onInsert,
+  onReorder,
+  onRemoveReference,
+}: ReferencesProps): ReactNode {
   const { t } = useLocale();
   // The browser shows the data of a drag only once it has been dropped.
   const dragged = useRef<string>(undefined);
@@ -127,9 +135,12 @@ function ReferenceChips({ referenceNodes, onInsert, onReorder, onRemoveReference
     <ul className="reference-chips" aria-label={t('directGeneration.references')}>
       {referenceNodes.map((node, index) => {
         const title = referenceDisplayTitle(node, t);
-        const description = onInsert ? t('directGeneration.reorderReference', { title }) : title;
+        const use = onInsert ? t('directGeneration.reorderReference', { title }) : title;
+        const notBy = unused?.ids.has(node.id) ? unused : undefined;
+        const description = notBy ? t('directGeneration.unusedReference', { model: notBy.model, use }) : use;
+        const classes = [targetId === node.id && 'is-target', notBy && 'is-unused'].filter(Boolean).join(' ');
         return (
-          <li key={node.id} className={targetId === node.id ? 'is-target' : ''} {...chipEvents(node.id, index)}>
+          <li key={node.id} className={classes} {...chipEvents(node.id, index)}>
             <button
               type="button"
               className="chip"
