@@ -4,9 +4,9 @@ import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { CardWork, CreativeNodeData } from '../context/creative-node-data.js';
 import { isUnsaved, useUnsavedText } from '../context/unsaved-texts.js';
-import { textOfCard } from '../rules/node-content.js';
+import { nodeDraft, textOfCard } from '../rules/node-content.js';
 import { DraftContent } from './draft-content.js';
-import { FailedOrder } from './failed-order.js';
+import { FailedDraft, FailedOrder } from './failed-order.js';
 import { HiddenTextMark } from './hidden-text-mark.js';
 import { type NodePresentation, saysItsTitle } from './node-presentation.js';
 import { WrittenText } from './written-text.js';
@@ -48,6 +48,7 @@ export function CreativeNodeBody({
         {number && <span className="creative-node__number">{number}</span>}
         {unsaved && isUnsaved(unsaved) && <span className="creative-node__unsaved">{t('node.unsaved')}</span>}
         {data.work === 'failed' ? <FailedOrder nodeId={nodeId} /> : <WorkState work={data.work} />}
+        {draft && !data.work && <FailedDraft nodeId={nodeId} prompt={nodeDraft({ data })?.prompt} />}
       </div>
       {draft ? (
         <DraftContent nodeId={nodeId} data={data} />

@@ -4,7 +4,6 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
-import { directGenerationRunForNode, hasFailed } from '../rules/direct-generation-runs.js';
 import { nodeDraft } from '../rules/node-content.js';
 import { referenceDisplayTitle, referenceNodes } from '../rules/reference-nodes.js';
 
@@ -31,7 +30,7 @@ export function DraftContent({ nodeId, data }: { nodeId: string; data: CreativeN
   if (prompt) {
     return (
       <section className="draft draft--prompt" aria-label={t('node.contentNotCreated')}>
-        <DraftMark nodeId={nodeId} icon={icon} />
+        <Icon name={icon} />
         <p className="first-lines">
           {namesReferences.test(prompt) ? <PromptWithTitles nodeId={nodeId} prompt={prompt} /> : prompt}
         </p>
@@ -47,21 +46,6 @@ export function DraftContent({ nodeId, data }: { nodeId: string; data: CreativeN
         </span>
       )}
     </section>
-  );
-}
-
-/** Tells a card whose order has failed from one that nobody has ordered. Its bar says why. */
-function DraftMark({ nodeId, icon }: { nodeId: string; icon: IconName }): ReactNode {
-  const { t } = useLocale();
-  const isFailed = useWorkspace(({ snapshot }) =>
-    hasFailed(directGenerationRunForNode(nodeId, snapshot?.activeSession?.runs ?? [])),
-  );
-  if (!isFailed) return <Icon name={icon} />;
-  return (
-    <strong className="row draft__failure">
-      <Icon name="warning" />
-      {t('node.status.failed')}
-    </strong>
   );
 }
 

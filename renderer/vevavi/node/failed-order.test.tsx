@@ -7,7 +7,7 @@ import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
-import { FailedOrder } from './failed-order.js';
+import { FailedDraft, FailedOrder } from './failed-order.js';
 
 const picture = { id: 'item', name: 'a.png', kind: 'image', assetRef: { assetId: 'a', versionId: 'v', shape: 'file' } };
 const order = { vevaviNodeId: 'a', title: 'Direct image generation' };
@@ -92,4 +92,18 @@ test('a text says that its order has failed also beside an open prompt, until th
   await call();
   await fold();
   expect(isSaid()).toBe(false);
+});
+
+test('a draft says that its order has failed until its words are others', () => {
+  const runs = [run('failed', 5, { ...order, detail: 'No table' })];
+  const replica = new HeldReplica(sampleSnapshot({ session: { runs } }));
+  const draft = (prompt: string) => (
+    <InWindow replica={replica}>
+      <FailedDraft nodeId="a" prompt={prompt} />
+    </InWindow>
+  );
+  const { container, rerender } = renderPage(draft('A boat'));
+  expect(container.textContent).toBe('Failed');
+  rerender(draft('A red boat'));
+  expect(container.textContent).toBe('');
 });

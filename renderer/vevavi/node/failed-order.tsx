@@ -1,20 +1,19 @@
 import { type ReactNode, useEffect, useRef } from 'react';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
-import { hasFailed, lastOrderFor } from '../rules/direct-generation-runs.js';
+import { directGenerationRunForNode, lastOrderFor, troubleOf } from '../rules/direct-generation-runs.js';
 import { isTextGenerationNode } from '../rules/generation-nodes.js';
 
 /** Says at a finished card that what was ordered for it has failed, until the user has opened its prompt since. */
 export function FailedOrder({ nodeId }: { nodeId: string }): ReactNode {
-  const { t } = useLocale();
   // The card is still drawn as failed when the next order has begun, and nobody has seen that one fail.
-  const runId = useWorkspace(({ snapshot }) => {
-    const order = lastOrderFor(nodeId, snapshot?.activeSession?.runs ?? []);
-    return hasFailed(order) ? order?.id : undefined;
-  });
+  const { runId, trouble } = useWorkspace(({ snapshot }) =>
+    troubleWith(lastOrderFor(nodeId, snapshot?.activeSession?.runs ?? [])),
+  );
   const isOpen = useVevaviView(
     ({ selectedNodeIds, promptCalledAt }) => promptCalledAt === 'line' && selectedNodeIds.join() === nodeId,
   );
@@ -28,11 +27,37 @@ export function FailedOrder({ nodeId }: { nodeId: string }): ReactNode {
     if (!isOpen) toldBesidePrompt.current = runId;
     else if (runId && (saysWhy || toldBesidePrompt.current === runId)) known.keep({ runId });
   });
-  if (!runId || (isOpen && saysWhy) || known.read()?.runId === runId) return null;
+  const isTold = (isOpen && saysWhy) || known.read()?.runId === runId;
+  return !isTold && <TroubleMark trouble={trouble} />;
+}
+
+/** Tells a draft whose order has failed from one that nobody has ordered, until it is ordered again or its words change. */
+export function FailedDraft({ nodeId, prompt = '' }: { nodeId: string; prompt?: string }): ReactNode {
+  const { orderedAt, trouble } = useWorkspace(({ snapshot }) => {
+    const { runs = [] } = snapshot?.activeSession ?? {};
+    return troubleWith(directGenerationRunForNode(nodeId, runs) ?? lastOrderFor(nodeId, runs));
+  });
+  const failed = cardEntry<{ orderedAt: string; prompt: string }>(`failed draft ${nodeId}`);
+  useEffect(() => {
+    if (orderedAt && failed.read()?.orderedAt !== orderedAt) failed.keep({ orderedAt, prompt });
+  });
+  const known = failed.read();
+  const isChanged = known?.orderedAt === orderedAt && known?.prompt !== prompt;
+  return !isChanged && <TroubleMark trouble={trouble} />;
+}
+
+const troubleWith = (order: AgentRun | undefined) => {
+  const trouble = troubleOf(order);
+  return { trouble, runId: trouble && order?.id, orderedAt: trouble && order?.createdAt };
+};
+
+function TroubleMark({ trouble }: { trouble: ReturnType<typeof troubleOf> }): ReactNode {
+  const { t } = useLocale();
+  if (!trouble) return null;
   return (
     <strong className="creative-node__running is-urgent is-failed" role="status">
       <Icon name="warning" className="icon--small" />
-      {t('node.status.failed')}
+      {t(`node.status.${trouble}`)}
     </strong>
   );
 }

@@ -44,6 +44,7 @@ export const nodeMessages = {
   'node.status.queued': ['排队中', 'Waiting its turn'],
   'node.waitsForAgent': ['等待 Agent', 'Waits for the agent'],
   'node.status.running': ['运行中', 'Running'],
+  'node.status.uncertain': ['未确认', 'Not confirmed'],
   'node.status.offline': ['没有连接', 'No connection'],
   'node.status.waitingApproval': ['等待确认', 'Waiting for confirmation'],
   'node.status.failed': ['失败', 'Failed'],

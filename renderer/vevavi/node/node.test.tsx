@@ -49,13 +49,18 @@ test.each<[string, Partial<CreativeNodeData>, string]>([
   expect(show(data).text()).toContain(expected);
 });
 
-test.each([
-  ['No table', true],
-  ['The request was cancelled', false],
-])('a draft shows that its order has failed, unless somebody has stopped it: %s', (detail, isShown) => {
-  const order = run('failed', 1, { vevaviNodeId: 'card', title: 'Direct image generation', detail });
-  const text = show({ draft: { requestedKind: 'image', prompt: 'A table' } }, false, [order]).text();
-  expect(text?.includes('Failed')).toBe(isShown);
+const unclear = 'submission_unknown';
+test.each<[string, Partial<AgentRun>, string?]>([
+  ['has failed', { detail: 'No table' }, 'Failed'],
+  ['was never sent', { detail: unclear, order: { is: 'unsent' } }, 'Failed'],
+  ['may have arrived', { detail: unclear, order: { is: 'uncertain' } }, 'Not confirmed'],
+  ['was stopped', { detail: 'The request was cancelled' }],
+])('a draft shows that its order %s, also without words of its own', (_, change, mark = '') => {
+  const order = run('failed', 1, { vevaviNodeId: 'card', title: 'Direct image generation', ...change });
+  for (const requestedKind of ['image', 'text'] as const) {
+    const page = show({ draft: { requestedKind } }, false, [order]);
+    expect(page.find('.is-failed')?.textContent ?? '').toBe(mark);
+  }
 });
 
 test.each<[string, Partial<CreativeNodeData>, number]>([

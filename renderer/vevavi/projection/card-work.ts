@@ -3,7 +3,7 @@ import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { CardWork } from '../context/creative-node-data.js';
 import { turnBefore } from '../rules/agent-turns.js';
-import { hasFailed, lastOrderFor, runAheadOf } from '../rules/direct-generation-runs.js';
+import { lastOrderFor, runAheadOf, troubleOf } from '../rules/direct-generation-runs.js';
 import { nodeDraft, wasFilledSince } from '../rules/node-content.js';
 
 const underWay: ReadonlySet<OrderState['is']> = new Set(['ordered', 'atWork', 'outOfReach', 'uncertain']);
@@ -27,9 +27,9 @@ export function workAtCards(
   return work;
 }
 
-/** The cards that look as before since their last order has failed. A draft says so itself, in the place of its content. */
+/** The finished cards that look as before since their last order has failed. A draft asks for itself. */
 function failedCards(runs: readonly AgentRun[], nodes: readonly VevaviNode[]): string[] {
-  return runs.filter(hasFailed).flatMap((run) => {
+  return runs.filter(troubleOf).flatMap((run) => {
     const node = nodes.find(({ id }) => id === run.vevaviNodeId);
     if (!node || nodeDraft(node) || wasFilledSince(node, run.createdAt)) return [];
     return lastOrderFor(node.id, runs) === run ? node.id : [];

@@ -1,4 +1,4 @@
-import type { AgentRun, AgentToolCall } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRun, AgentToolCall, OrderState } from '../../../shared/contracts/agent-execution.js';
 import { supportedLocales } from '../../../shared/copy/locale.js';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
@@ -78,11 +78,26 @@ export interface PartlyMade {
 export const isUnderWay = (run: AgentRun | undefined): run is AgentRun =>
   run !== undefined && ['queued', 'running', 'waiting_approval'].includes(run.status);
 
-/** Nobody is told that what they have stopped has failed, nor what may still arrive. */
-export function hasFailed(run: AgentRun | undefined): boolean {
-  if (run?.status !== 'failed') return false;
+/** Orders for which nothing comes any more. */
+const endedForGood: ReadonlySet<OrderState['is'] | undefined> = new Set([
+  'unsent',
+  'refused',
+  'expired',
+  'ofOtherAccount',
+]);
+
+/**
+ * Whether nothing comes of an order, or nobody knows. Nobody is told that what they have stopped has failed, nor what may
+ * still arrive.
+ */
+export function troubleOf(run: AgentRun | undefined): 'failed' | 'uncertain' | undefined {
+  if (run?.status !== 'failed') return undefined;
   const { category } = presentAgentError(run.detail, 'system');
-  return !['cancelled', 'submission_unknown', 'result_unavailable'].includes(category);
+  if (category === 'cancelled') return undefined;
+  const state = run.order?.is;
+  if (state === 'uncertain') return 'uncertain';
+  const mayArrive = category === 'submission_unknown' || category === 'result_unavailable';
+  return mayArrive && !endedForGood.has(state) ? undefined : 'failed';
 }
 
 /** What was ordered last at the card. The newest run stands first. */
