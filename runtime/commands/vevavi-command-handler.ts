@@ -74,11 +74,8 @@ function countingActions({ services }: VevaviCommandDependencies) {
     'vevavi.node.splitItems': ({ sessionId, nodeId }) => ({
       nodeIds: services.vevaviNodeSplits.split(sessionId, nodeId).createdNodeIds,
     }),
-    'vevavi.undo'({ sessionId }) {
-      const undone = revisions.restoreLatest(sessionId, 'undo');
-      return undone.restored && undone.keepsContent ? { keepsContent: true } : {};
-    },
-    'vevavi.redo': ({ sessionId }) => void revisions.restoreLatest(sessionId, 'redo'),
+    'vevavi.undo': ({ sessionId }) => takeStep(revisions, sessionId, 'undo'),
+    'vevavi.redo': ({ sessionId }) => takeStep(revisions, sessionId, 'redo'),
     'vevavi.history.restore': ({ sessionId, revisionId, direction }) =>
       void revisions.restoreHistoryRevision(sessionId, revisionId, direction),
     async 'vevavi.transfer.import'({ sessionId, document }) {
@@ -91,6 +88,15 @@ function countingActions({ services }: VevaviCommandDependencies) {
       nodeIds: [(await services.artifactVersionRestore.restoreFamilyVersion(sessionId, familyId, version)).nodeId],
     }),
   } satisfies CommandActions;
+}
+
+function takeStep(
+  revisions: VevaviCommandDependencies['services']['vevaviRevisions'],
+  sessionId: string,
+  direction: 'undo' | 'redo',
+): { keepsContent?: true } {
+  const step = revisions.restoreLatest(sessionId, direction);
+  return step.restored && step.keepsContent ? { keepsContent: true } : {};
 }
 
 function nodeActions(dependencies: VevaviCommandDependencies) {

@@ -10,7 +10,7 @@ import { openWiredServices } from './wired-services-fixture.js';
 
 /** A canvas with a draft and a note, and the agent with pictures that it has just got. */
 function openStudio() {
-  const { services, folder, deltas } = openWiredServices();
+  const { services, folder, deltas, startAgain } = openWiredServices();
   const { vevaviId, sessionId } = services.workspaceCreation.createManagedProject('Film');
   services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content: 'A boat, please' });
   const note = services.vevaviNodeCreations.addNode({
@@ -29,6 +29,7 @@ function openStudio() {
   deltas.length = 0;
   return {
     services,
+    startAgain,
     deltas,
     vevaviId,
     sessionId,
@@ -88,8 +89,51 @@ it('lets the second undo go on to the step before, as the first one says that a 
   services.vevaviRevisions.restoreLatest(vevaviId, 'redo');
   expect(card().position).toEqual({ x: 700, y: 300 });
   expect(card().data.items).toHaveLength(1);
+  expect(services.vevaviRevisions.restoreLatest(vevaviId, 'redo')).toMatchObject({ keepsContent: true });
   expect(canvas().vevaviHistory.redoAvailable).toBe(false);
 });
+
+it.each([
+  ['the user has ordered at a card', true],
+  ['the agent has made', false],
+])(
+  'takes back with redo press for press what undo has taken, also where a picture stays that %s',
+  async (_by, isStepOfUser) => {
+    const { services, vevaviId, note, draft, picture, deliver, startAgain } = openStudio();
+    let { vevaviRevisions, vevaviStateReads } = services;
+    const move = (x: number) => {
+      const positions = [{ nodeId: note, x, y: 2_000 }];
+      services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
+    };
+    const bring = (id: string, orderedAt: string) =>
+      deliver([picture(id)], { agentRunId: id, externalExecutionId: id, isStepOfUser, orderedAt, targetNodeId: draft });
+    const later = async () => {
+      const time = new Date().toISOString();
+      await expect.poll(() => new Date().toISOString()).not.toBe(time);
+      return time;
+    };
+    /** Where the note is after each press, and whether that has only said that a picture stays. */
+    const press = (...directions: ('undo' | 'redo')[]) =>
+      directions.map((direction) => {
+        const step = vevaviRevisions.restoreLatest(vevaviId, direction);
+        const x = vevaviStateReads.getVevavi(vevaviId).nodes.find(({ id }) => id === note)?.position.x;
+        return 'keepsContent' in step ? `${x}, a picture stays` : x;
+      });
+    move(100);
+    const orderedAt = await later();
+    move(200);
+    services.vevaviNodeTrash.remove(vevaviId, [note]);
+    expect(press('undo')).toEqual([200]);
+    await bring('one', orderedAt);
+    expect(press('undo', 'undo', 'redo', 'undo')).toEqual([100, ...Array(3).fill('100, a picture stays')]);
+    await bring('two', orderedAt);
+    // The card shows its earlier picture again.
+    expect(press('undo', 'redo')).toEqual([100, 100]);
+    ({ vevaviRevisions, vevaviStateReads } = startAgain().services);
+    expect(press('redo', 'redo', 'redo', 'redo')).toEqual(['100, a picture stays', 200, undefined, undefined]);
+    expect(press('undo', 'undo', 'undo')).toEqual([200, 100, '100, a picture stays']);
+  },
+);
 
 it('leaves a picture at the corner of its draft, whatever undo and redo take', async () => {
   const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();

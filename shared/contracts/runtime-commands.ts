@@ -42,6 +42,6 @@ export interface RuntimeCommandCompleted {
   unreadNames?: string[];
   /** What the user had written to an agent that they have stopped, and it has not heard. */
   unheardTexts?: string[];
-  /** Undo has left what was generated on its card. */
+  /** Undo has left what was generated on its card, or redo has only taken back such an undo. */
   keepsContent?: boolean;
 }

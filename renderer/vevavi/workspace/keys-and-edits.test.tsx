@@ -63,25 +63,28 @@ test.each([
   expect(page.news()).toEqual([command]);
 });
 
-test('an undo of which nothing is to be seen says what has become of it', async () => {
+test('undo and redo of which nothing is to be seen say what has become of it', async () => {
   const far = { position: { x: 50_000, y: 0 }, data: { title: 'Lamps' } };
   const page = await open([...nodes, sampleNode({ id: 'far', ...far })]);
   let toRevision = 1;
-  const undo = async (removedIds: string[], answer?: { keepsContent: true }) => {
-    page.desktop.answerCommand('vevavi.undo', () => {
-      const vevaviHistory = { undoAvailable: true, redoAvailable: false, entries: [] };
+  const step = async (key: string, removedIds: string[], answer?: { keepsContent: true }, redoAvailable = false) => {
+    page.desktop.answerCommand(key === 'z' ? 'vevavi.undo' : 'vevavi.redo', () => {
+      const vevaviHistory = { undoAvailable: true, redoAvailable, entries: [] };
       const value = { vevaviId: 'vevavi-1', fromRevision: toRevision, toRevision: ++toRevision };
       const removed = removedIds.length ? [{ type: 'nodes.removed' as const, nodeIds: removedIds }] : [];
       const changes = [...removed, { type: 'history.replaced' as const, vevaviHistory }];
       page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value: { ...value, changes } } });
       return answer;
     });
-    await page.key('z', ctrl);
+    await page.key(key, ctrl);
     return page.container.querySelector('.stage__notice')?.textContent;
   };
-  expect(await undo(['b'])).toBeUndefined();
-  expect(await undo([], { keepsContent: true })).toContain('What was generated stays');
-  expect(await undo(['far'])).toBe('“Lamps” was removed, out of sight.');
+  expect(await step('z', ['b'])).toBeUndefined();
+  const stays = { keepsContent: true } as const;
+  expect(await step('z', [], stays)).toContain('What was generated stays');
+  expect(await step('y', [], stays, true)).toBe('What was generated is still there. Redo again to go on.');
+  expect(await step('y', [], stays)).toBe('What was generated is still there.');
+  expect(await step('z', ['far'])).toBe('“Lamps” was removed, out of sight.');
   await page.mouse('pointerdown', page.card('a'), { x: 10, y: 10 });
   expect(page.container.querySelector('.stage__notice')).toBeNull();
 });

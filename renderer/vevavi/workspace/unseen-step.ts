@@ -6,6 +6,7 @@ import { seenCards, shownFor } from '../flow/fit-cards.js';
 import { promptElement } from '../flow/stage-elements.js';
 import { nodeDraft } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
+import { canStep } from './can-step.js';
 
 const mostTitles = 3;
 
@@ -15,7 +16,8 @@ const mostTitles = 3;
  */
 export async function tellUnseenStep(
   context: VevaviContext,
-  /** Answers whether undo has left what was generated. */
+  direction: 'undo' | 'redo',
+  /** Answers whether the step has left what was generated, and nothing else was to be taken. */
   take: () => Promise<boolean | undefined>,
 ): Promise<void> {
   const { conversation: before, flow, stage, view, t } = context;
@@ -25,7 +27,11 @@ export async function tellUnseenStep(
   const { conversation: now } = context;
   const card = before && now?.vevaviId === before.vevaviId && cardWithoutNewest(before.nodes, now.nodes);
   if (card) return tellUnseenWork(context, t('vevavi.keptAsVersion', { title: nodeTitle(card, t) }));
-  if (keepsContent) return tellUnseenWork(context, t('vevavi.unseenUndo'));
+  if (keepsContent && direction === 'undo') return tellUnseenWork(context, t('vevavi.unseenUndo'));
+  if (keepsContent) {
+    const isLast = !canStep(context.snapshot, 'redo');
+    return tellUnseenWork(context, t(isLast ? 'vevavi.unseenLastRedo' : 'vevavi.unseenRedo'));
+  }
   const set = before && now?.vevaviId === before.vevaviId && cardWithOtherSettings(before.nodes, now.nodes);
   if (set) return tellSettings(context, set);
   if (!before || now?.vevaviId !== before.vevaviId || now.vevaviHistory === before.vevaviHistory) return;

@@ -68,7 +68,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
     if (isDirectGenerationRun(lastOrder) || !hasLeftWork(context, lastOrder)) return;
   }
   const tellOrders = ordersOfCards(context);
-  await tellUnseenStep(context, async () => {
+  await tellUnseenStep(context, direction, async () => {
     let keepsContent: boolean | undefined;
     await showStep(context, direction, async (sessionId) => {
       const command = { type: `vevavi.${direction}`, sessionId } as const;

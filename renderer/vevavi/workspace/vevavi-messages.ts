@@ -56,6 +56,11 @@ export const vevaviMessages = {
     'Use {{count}} selected nodes together as input',
   ],
   'vevavi.unseenUndo': ['生成的内容会保留。可继续撤销。', 'What was generated stays. Undo again to go on.'],
+  'vevavi.unseenRedo': [
+    '生成的内容一直保留着。可继续重做。',
+    'What was generated is still there. Redo again to go on.',
+  ],
+  'vevavi.unseenLastRedo': ['生成的内容一直保留着。', 'What was generated is still there.'],
   'vevavi.keptAsVersion': [
     '新版本保留在“{{title}}”的版本历史中。',
     'The new version stays in the version history of “{{title}}”.',

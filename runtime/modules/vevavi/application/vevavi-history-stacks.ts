@@ -16,7 +16,7 @@ import type {
   VevaviHistoryRepository,
 } from '../ports/vevavi-history-repository.js';
 import { stepBefore } from './step-before.js';
-import { historyAuthor, isDifference, orderOf, prefixOfOrder } from './vevavi-history-step.js';
+import { historyAuthor, isDifference, isUnseenStep, orderOf, prefixOfOrder } from './vevavi-history-step.js';
 import type { VevaviStepEffects } from './vevavi-step-effects.js';
 
 export interface VevaviHistoryStacksDependencies {
@@ -206,6 +206,7 @@ export class VevaviHistoryStacks {
     let present = stepEffects.readTouched(vevaviId, entries);
     for (const entry of entries) {
       const { id, step } = entry;
+      if (isUnseenStep(step)) continue;
       // Earlier releases stored the whole canvas, which every change touches.
       const isTouched = isDifference(step)
         ? (connectsKnownCards && isRefused([...relations, ...present.edges.values()], step.edges)) ||

@@ -5,6 +5,7 @@ import { parseJson } from '../../../../shared/values/parse-json.js';
 import { agentsEntryPrefix, isAgentsEntry } from '../../../../shared/vevavi/history-entries.js';
 import {
   historyDifference,
+  isEmptyDifference,
   isFilledBy,
   type VevaviHistoryDifference,
   type VevaviHistoryNode,
@@ -45,6 +46,8 @@ export function orderOf(entryId: string): string | undefined {
 export function isDifference(step: StoredStep): step is VevaviHistoryDifference {
   return 'addedNodeIds' in step;
 }
+
+export const isUnseenStep = (step: StoredStep): boolean => isDifference(step) && isEmptyDifference(step);
 
 /**
  * One step of undo or redo. `present` has the rows that the step touches, all of them for a whole one. Nothing is deleted:

@@ -163,24 +163,29 @@ const plain = (sight: Sight) => JSON.parse(JSON.stringify(sight));
 
 /**
  * Several steps at once lead where as many single ones would. A single one also goes over those that change nothing any more,
- * as where a text was written that cannot be taken back, and the other stack gets none of these. Answers
- * how many revisions of the canvas that may take.
+ * as where a text was written that cannot be taken back, and the other stack gets none of these. Where there is nothing else
+ * to take, it gets one step that changes nothing. Answers how many revisions of the canvas that may take.
  */
 function travel(canvas: Canvas, stacks: Stacks, direction: keyof Stacks, steps: number): number {
   const { revisions, vevaviId } = canvas;
   const before = entriesOf(canvas, direction);
   const target = before[Math.min(steps, before.length) - 1];
   let sight = look(canvas);
+  const other = stacks[direction === 'undo' ? 'redo' : 'undo'];
+  const known = other.length;
   if (steps > 1 && target) revisions.restoreHistoryRevision(vevaviId, target, direction);
   else revisions.restoreLatest(vevaviId, direction);
   const taken = before.length - entriesOf(canvas, direction).length;
   for (let step = 0; step < taken; step += 1) {
     const next = stacks[direction].pop()!;
-    if (!isDeepStrictEqual(plain(next), plain(sight))) stacks[direction === 'undo' ? 'redo' : 'undo'].push(sight);
+    if (!isDeepStrictEqual(plain(next), plain(sight))) other.push(sight);
     sight = next;
   }
   expect(look(canvas)).toEqual(sight);
-  return steps > 1 ? 1 : taken;
+  if (steps > 1) return 1;
+  const isUnseen = taken > 0 && other.length === known;
+  if (isUnseen) other.push(sight);
+  return isUnseen ? taken + 1 : taken;
 }
 
 type Step = [kind: keyof typeof changes | keyof Stacks, first: number, second: number];

@@ -1,9 +1,9 @@
 import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
-import { madeAt } from '../../../../shared/vevavi/history-entries.js';
+import { agentsEntryPrefix, madeAt } from '../../../../shared/vevavi/history-entries.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
-import type { VevaviRows } from '../domain/vevavi-history-difference.js';
+import { unseenStep, type VevaviRows } from '../domain/vevavi-history-difference.js';
 import type {
   StoredVevaviHistoryEntry,
   VevaviHistoryDirection,
@@ -13,7 +13,7 @@ import type { VevaviHost } from '../ports/vevavi-host.js';
 import { listedHistory } from './listed-history.js';
 import { type RowRestoreDeps, restoreVevaviRows } from './restore-vevavi-rows.js';
 import type { VevaviHistoryStacks } from './vevavi-history-stacks.js';
-import { historyAuthor, isDifference, orderOf, prefixOf } from './vevavi-history-step.js';
+import { historyAuthor, isDifference, isUnseenStep, orderOf, prefixOf } from './vevavi-history-step.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 import type { VevaviStepEffects } from './vevavi-step-effects.js';
 
@@ -60,7 +60,7 @@ export class VevaviRevisionService {
    * user lies between. What changes nothing is gone over, before it and after it, because nobody would see a difference: a
    * picture that was paid for stays in the card that it has filled, and a card in the trash cannot go there again. Undo that
    * has left such a picture ends before the next step that would be seen, so that the user hears of it first: then it answers
-   * that it `keepsContent`.
+   * that it `keepsContent`. So does redo that only takes such an undo back.
    */
   restoreLatest(
     sessionOrVevaviId: string,
@@ -68,7 +68,7 @@ export class VevaviRevisionService {
   ): { restored: false } | { restored: true; reason: string; direction: VevaviHistoryDirection; keepsContent?: true } {
     const { history, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    let reason: string | undefined;
+    let taken: StoredVevaviHistoryEntry | undefined;
     let isStep = false;
     let hasLeftContent = false;
     let keepsContent = false;
@@ -79,7 +79,8 @@ export class VevaviRevisionService {
       if (!target) break;
       const isOver = isStep && (!order || orderOf(target.id) !== order);
       this.#rebuildTexts(vevaviId, [target]);
-      if ((isOver || hasLeftContent) && this.#wouldBeSeen(vevaviId, target)) break;
+      const isUnseen = isUnseenStep(target.step);
+      if ((isOver || hasLeftContent) && (isUnseen || this.#wouldBeSeen(vevaviId, target))) break;
       const staying = direction === 'undo' ? this.#untoldContent(vevaviId, target) : [];
       if (isOver && staying.length > 0) break;
       const steps: HistorySteps = {
@@ -89,7 +90,8 @@ export class VevaviRevisionService {
       };
       const isTaken =
         this.#showEarlierMedia(sessionOrVevaviId, direction, target) || this.#restore(vevaviId, direction, steps);
-      if (!isStep) reason = target.reason;
+      if (!isStep && !hasLeftContent) taken = target;
+      hasLeftContent ||= isUnseen;
       // Undo brings back an earlier text or picture, and otherwise leaves what the step itself has brought.
       const left = staying.length > 0 ? this.#untoldContent(vevaviId, target) : [];
       keepsContent ||= left.some((content) => isBroughtBy(target, content));
@@ -100,14 +102,14 @@ export class VevaviRevisionService {
       if (isTaken && !isStep) order = orderOf(target.id);
       isStep ||= isTaken;
     }
-    return reason === undefined
-      ? { restored: false }
-      : {
-          restored: true,
-          reason,
-          direction,
-          ...((keepsContent || hasLeftContent || !isStep) && { keepsContent: true }),
-        };
+    if (!taken) return { restored: false };
+    if (!isStep) this.#leaveUnseenStep(vevaviId, oppositeOf(direction), taken);
+    return {
+      restored: true,
+      reason: taken.reason,
+      direction,
+      ...((keepsContent || hasLeftContent || !isStep) && { keepsContent: true }),
+    };
   }
 
   /** Every step up to the named one. */
@@ -200,6 +202,26 @@ export class VevaviRevisionService {
       const data = parseJson(dataJson);
       if (isRecord(data)) host.rebuildNodeText(vevaviId, id, currentRevisionId, { title: '', ...data });
     }
+  }
+
+  #leaveUnseenStep(vevaviId: string, direction: VevaviHistoryDirection, entry: StoredVevaviHistoryEntry): void {
+    const { documents, historyStacks, mutateVevavi } = this.#deps;
+    mutateVevavi({
+      vevaviId,
+      read: () => ({ nodes: [] }),
+      plan: (document) => document.revise(),
+      isUse: false,
+      write: () => {
+        historyStacks.insertRevision(vevaviId, direction, {
+          reason: entry.reason,
+          step: unseenStep,
+          // It is no change of the user, and stands alone among those of an order.
+          idPrefix: agentsEntryPrefix,
+          madeAt: madeAt(entry),
+        });
+        return [{ type: 'history.replaced', vevaviHistory: listedHistory(documents, vevaviId) }];
+      },
+    });
   }
 
   /** One revision of the canvas, whatever the number of steps. False when all of them were gone over. */

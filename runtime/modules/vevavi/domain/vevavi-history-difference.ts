@@ -68,6 +68,18 @@ export function isEmptyDifference({ nodes, addedNodeIds, edges, addedEdgeIds }: 
   return [nodes, addedNodeIds, edges, addedEdgeIds].every(({ length }) => length === 0);
 }
 
+/**
+ * What undo leaves to redo, and redo to undo, when they have changed nothing: so the other one first takes back just that, and
+ * nothing that was undone or redone before.
+ */
+export const unseenStep: VevaviHistoryDifference = {
+  nodes: [],
+  addedNodeIds: [],
+  edges: [],
+  addedEdgeIds: [],
+  rewrittenTexts: {},
+};
+
 /** The change has left everything as it was that had been there. */
 export function addsOnly({ nodes, edges }: VevaviHistoryDifference): boolean {
   return nodes.length === 0 && edges.length === 0;
