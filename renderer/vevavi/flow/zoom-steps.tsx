@@ -2,6 +2,7 @@ import { type Transform, useReactFlowStoreApi } from '@xyflow/react';
 import { type CSSProperties, useEffect, useState } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { restingZoom } from '../node/resting-zoom.js';
+import { leastTitledZoom } from '../node/room-for-caption.js';
 import { whenViewRests } from '../node/when-view-rests.js';
 
 const mostEnlarged = 5;
@@ -19,9 +20,6 @@ export function titleSizes(zoom: number) {
   const fromAfar = Math.min(3.4, enlarged, 2 * enlarged - 2.35);
   return { card, group: Math.max(1, aboveCaptions, fromAfar) };
 }
-
-/** Below this the titles of cards cannot be read any more, and those of groups have the room. */
-const leastTitledZoom = 0.5;
 
 /** What the element of the graph view tells the style sheets, so that titles, handles and outlines fit the zoom. */
 function zoomMarks(zoom: number) {

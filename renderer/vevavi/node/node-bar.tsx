@@ -106,6 +106,7 @@ function NodeBar({
   const style = place && {
     transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)`,
     '--unfolds-within': `${maxWidth - place.x}px`,
+    '--button': `${place.height}px`,
   };
   return (
     <NodeToolbar

@@ -4,6 +4,7 @@ import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 import { saysItsTitle } from './node-presentation.js';
 import { type BarPlace, titleHeight } from './place-bar.js';
+import { leastTitledZoom } from './room-for-caption.js';
 
 /** What the graph view has drawn. */
 export interface DrawnCards {
@@ -12,7 +13,7 @@ export interface DrawnCards {
 }
 
 /** What is clicked of a frame around cards. */
-const groupName: Size = { width: 200, height: 28 };
+export const groupName: Size = { width: 200, height: 28 };
 /** Enlarged, the name reaches a little out of the frame. */
 const nameAbove = 4;
 const edgeWidth = 12;
@@ -32,7 +33,7 @@ export function othersInView(
       const lowerEdge = { ...place, y: place.y + place.height - edgeWidth, height: edgeWidth, weight: 0 };
       return [{ ...groupName, x: place.x, y: place.y - nameAbove }, lowerEdge];
     }
-    const title = saysItsTitle(node.data) ? 0 : titleHeight;
+    const title = viewport.zoom < leastTitledZoom || saysItsTitle(node.data) ? 0 : titleHeight;
     return {
       ...place,
       y: place.y - title,

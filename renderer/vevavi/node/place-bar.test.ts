@@ -171,6 +171,9 @@ test('the line of a label that is nudged goes along, and leaves where it has no 
   expect(stood.prompt).toMatchObject({ isFolded: true });
 });
 
+/** Around the words of a text that is seen from afar. */
+const margin = 5;
+
 test.each([
   ['that lies on a picture', at(300, 340, 101, 47), [at(200, 100, 400, 500)]],
   ['of several lines', at(300, 340, 220, 120), []],
@@ -182,9 +185,25 @@ test.each([
   ],
 ])('the button of a text %s leaves its last letters in sight', (_, text, others) => {
   const { prompt } = placeBars({ card: text, stage, others }, { prompt: foldedBar }, afresh);
-  expect(prompt).toMatchObject(foldedBar);
-  expect(overlaps(prompt!, text)).toBe(false);
+  expect(prompt!.width).toBeLessThanOrEqual(foldedBar.width);
+  expect(overlaps(prompt!, text, -margin)).toBe(false);
   expect(prompt!.x + prompt!.width).toBeLessThan(stage.width);
+});
+
+test.each([0.45, 0.36])('in a storyboard seen at %d the button of a text hides neither words nor grips', (zoom) => {
+  const scaled = (x: number, y: number, height: number) => at(x * zoom, y * zoom, 300 * zoom, height * zoom);
+  const columns = [480, 804, 1_128, 1_452];
+  const pictures = [400, 718, 1_036].flatMap((y) => columns.map((x) => scaled(x, y, 169)));
+  const texts = [596, 914].flatMap((y) => columns.map((x) => scaled(x, y, 88)));
+  for (const text of texts) {
+    const others = [...pictures, ...texts.filter((one) => one !== text)];
+    const { prompt } = placeBars({ card: text, stage, others }, { prompt: line.bar }, afresh);
+    const [right, bottom, middle] = [text.x + text.width, text.y + text.height, text.y + text.height / 2];
+    const grips = [text.x, right].flatMap((x) => [text.y, middle, bottom].map((y) => at(x - 4, y - 4, 8, 8)));
+    expect(grips.filter((grip) => overlaps(grip, prompt!))).toEqual([]);
+    expect(overlaps(prompt!, text, -margin)).toBe(false);
+    expect(others.filter((other) => overlaps(other, prompt!, -margin))).toEqual([]);
+  }
 });
 
 test('the tools of a card make room for one that comes below them', () => {

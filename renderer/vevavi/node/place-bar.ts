@@ -25,12 +25,16 @@ const mostDistances = { card: 60, tools: 110, button: 26 };
 const leastToOthers = 8;
 /** A bar without room at its card is a button near it. */
 export const foldedBar: Size = { width: 28, height: 28 };
+/** Where that has no room either, a smaller one lies on the edge of its card. */
+const smallButton: Size = { width: 20, height: 20 };
 /** What is narrower has only its button to show. */
 const leastLine = 60;
 /** How far the button lies from its card. The least is clear of the grips at the corners, and the most of the handles. */
 const foldedDistances = [8, 5, 16];
 /** Among cards close together it lies on the side of its own, and no farther over that than it has to. */
 const distancesOnCard = [0, -4, -8, -12, -16, -20, -24, -28];
+/** The gap to the next row is rarely as high as the button, and the lower edge of a card has no words. */
+const distancesOnEdge = [0, -2, -4, -5, -7, -10];
 /** Cards and bars lie between pixels. */
 const pixel = 1;
 /** What the handles of its lines take at the sides of a card. */
@@ -38,6 +42,8 @@ const handlesWidth = 24;
 /** The handle itself, from the side of the card, and the grips at the corners. */
 const handle = { width: 16, height: 28 };
 const gripWidth = 4;
+/** How far from the edge of a card its words begin when it is seen from afar. */
+const emptyEdge = 5;
 /** The height of the title over a card. */
 export const titleHeight = 17;
 /** Around the bars of the canvas itself. */
@@ -107,9 +113,12 @@ const placesWhenOpened = [
   ...lowerEdge,
 ];
 const placesOfButton = sides.flatMap((side) => foldedDistances.flatMap((distance) => along('card', side, distance)));
-const placesOnCard = (['right', 'left'] as const).flatMap((side) =>
-  distancesOnCard.flatMap((distance) => along('card', side, distance)),
-);
+const placesOnCard = [
+  ...(['right', 'left'] as const).flatMap((side) =>
+    distancesOnCard.flatMap((distance) => along('card', side, distance)),
+  ),
+  ...distancesOnEdge.flatMap((distance) => along('card', 'bottom', distance)),
+];
 
 export type BarName = 'prompt' | 'tools';
 export type BarSizes = Partial<Record<BarName, BarSize>>;
@@ -168,10 +177,13 @@ const standAt = (at: Standing, bar: BarSize, wish: BarPlace): PlacedBar => ({
 });
 
 /** The bar where it stood at its card, which may have moved. */
-const goneAlong = ({ at, isFolded }: Pick<PlacedBar, 'at' | 'isFolded'>, wish: BarPlace): PlacedBar =>
-  isFolded ? asButton(at, wish) : standAt(at, wish.bar, wish);
+const goneAlong = ({ at, isFolded, width, height }: PlacedBar, wish: BarPlace): PlacedBar =>
+  isFolded ? asButton(at, { width, height }, wish) : standAt(at, wish.bar, wish);
 
-const asButton = (at: Standing, wish: BarPlace): PlacedBar => ({ ...standAt(at, foldedBar, wish), isFolded: true });
+const asButton = (at: Standing, button: Size, wish: BarPlace): PlacedBar => ({
+  ...standAt(at, button, wish),
+  isFolded: true,
+});
 
 /** Where an open bar stands, or has stood before it gave way to how its order stands. */
 const openPlaceOf = (before: PlacedBar | undefined) => (before?.isOpened ? before.at : before?.openedAt);
@@ -203,8 +215,10 @@ function placeUncalled(wish: BarPlace, { kept, since }: { kept?: PlacedBar; sinc
   const neighbours = others.filter((other) => other.weight !== 0 && coveredShare(card, other) < 0.99);
   const folded: BarPlace = { ...wish, bar: foldedBar, others: neighbours };
   if (kept?.isFolded && isClear(kept, folded)) return kept;
-  const button = cheapest(placesOfButton, folded, costOfButton) ?? cheapest(placesOnCard, folded, costOnCard);
-  return asButton(button ?? usualPlace(wish.side), wish);
+  const button = cheapest(placesOfButton, folded, costOfButton);
+  if (button) return asButton(button, foldedBar, wish);
+  const onCard = cheapest(placesOnCard, { ...folded, bar: smallButton }, costOnCard);
+  return asButton(onCard ?? usualPlace(wish.side), smallButton, wish);
 }
 
 const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
@@ -367,14 +381,38 @@ function costOfButton(at: Standing, wish: BarPlace): number {
   return isAtCard && isClear(button, wish) ? wayFromCorner(button, wish) : Infinity;
 }
 
-/** Where no place is free, a button rather lies on its own card than on others, unless it would hide much of that. */
+/**
+ * Where no place is free, a button rather lies on its own card than on others, unless it would hide much of that, and there
+ * rather on the empty edge than on words or what one takes hold of.
+ */
 function costOnCard(at: Standing, wish: BarPlace): number {
-  const { card, tools, map, others = [] } = wish;
-  const button = { ...foldedBar, ...pointOf(at, wish) };
+  const { card, bar, tools, map, others = [] } = wish;
+  const button = { ...bar, ...pointOf(at, wish) };
   const isHidden = isUnder(map, button) || (tools && overlaps(tools, button));
-  const ownParts = partsOf(card).reduce((sum, part) => sum + coveredShare(button, part), 0);
-  const hidden = hiddenBy(button, others) + 12 * coveredShare(card, button) + ownParts;
+  const words = wordsOf(card).some((part) => overlaps(part, button)) ? onEdgeOfCard : 0;
+  const grips = gripsOf(card).some((grip) => overlaps(grip, button)) ? 1 : 0;
+  const hidden = hiddenBy(button, others) + 12 * coveredShare(card, button) + words + grips;
   return (isHidden ? 1_000 : 0) + hidden + wayFromCorner(button, wish) / 100;
+}
+
+/** The title above a card, and what is written there. */
+const wordsOf = ({ x, y, width, height }: Rectangle): Rectangle[] => [
+  { x, y: y - titleHeight, width, height: titleHeight },
+  { x: x + emptyEdge, y: y + emptyEdge, width: width - 2 * emptyEdge, height: height - 2 * emptyEdge },
+];
+
+/** The corners by which a card is resized, and the handles of its lines. */
+function gripsOf({ x, y, width, height }: Rectangle): Rectangle[] {
+  const handleHeight = Math.min(handle.height, 0.4 * height);
+  return [x, x + width].flatMap((side) => [
+    ...[y, y + height].map((edge) => ({
+      x: side - gripWidth,
+      y: edge - gripWidth,
+      width: 2 * gripWidth,
+      height: 2 * gripWidth,
+    })),
+    { x: side - handle.width / 2, y: y + (height - handleHeight) / 2, width: 1.5 * handle.width, height: handleHeight },
+  ]);
 }
 
 /** Tools have their button beside the upper right corner of the card, prompts below the lower one. */

@@ -3,6 +3,8 @@ import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import { overlaps, placeOf } from '../rules/rectangles.js';
 
+/** Below this the titles of cards cannot be read any more, and those of groups have the room. */
+export const leastTitledZoom = 0.5;
 /** The largest that a caption gets on the canvas, with its distance to the card. */
 const mostHeight = 28.05;
 /** A shorter piece of a title says nothing. */
