@@ -299,7 +299,8 @@ it('calls a card that has had one of several pictures after those that follow, a
   const { services, vevaviId, note, draft, picture, deliver } = openStudio();
   const order = (title: string) => {
     const pictures = [1, 2].map((number) => ({ ...picture(`${title} ${number}`), width: 900, height: 900 }));
-    return deliver(pictures, { targetNodeId: draft, title, description: title });
+    // Agents begin a title with a capital.
+    return deliver(pictures, { targetNodeId: draft, title, description: title.toLowerCase() });
   };
   await order('A boat');
   const { groupId } = services.vevaviGrouping.createGroup(vevaviId, { title: 'Boats', nodeIds: [note, draft] });

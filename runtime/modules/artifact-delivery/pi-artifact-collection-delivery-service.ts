@@ -20,7 +20,7 @@ import type { VevaviRelationService } from '../vevavi/application/vevavi-relatio
 import type { VevaviRevisionService } from '../vevavi/application/vevavi-revision-service.js';
 import type { VevaviTrashRestoreService } from '../vevavi/application/vevavi-trash-restore-service.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
-import { titleFromPrompt } from '../vevavi/domain/vevavi-node-text.js';
+import { isTitledByPrompt } from '../vevavi/domain/vevavi-node-text.js';
 import { unfolded } from '../vevavi/layout/vevavi-group-frames.js';
 import { estimateVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -394,9 +394,7 @@ export class PiArtifactCollectionDeliveryService {
     // The draft of a tool is called by the name of the tool, which says nothing of the picture.
     const isOfTool = Boolean(filled?.imageTransform ?? filled?.apiTool);
     // One that tells what the earlier picture showed follows the new one. Any other somebody has given.
-    // One of several has a number, too.
-    const titles = [target.title, target.title?.replace(/ \d+$/, '')];
-    const isOfPrompt = Boolean(target.items?.length) && titles.includes(titleFromPrompt(target.description ?? ''));
+    const isOfPrompt = Boolean(target.items?.length) && isTitledByPrompt(target);
     const isKept = !replaceTargetTitle && !isOfTool && (!isOfPrompt || title === item.name);
     const ownTitle = items.length > 1 ? withoutFileEnding(item.name) : title.trim() || item.name;
     const { verificationStatus: status } = item;

@@ -50,6 +50,12 @@ export function titleForNodeText(text: string, data: VevaviNodeData): string {
   return isTitledByText(data) ? titleFromNodeText(text) : data.title;
 }
 
+/** Whether a result is called by its prompt. One of several has a number, too. */
+export function isTitledByPrompt({ title = '', description = '' }: Partial<VevaviNodeData>): boolean {
+  const names = [title, title.replace(/ \d+$/, '')];
+  return names.some((name) => name !== '' && isSameTitle(name, titleFromPrompt(description)));
+}
+
 /** What the results are called, so that the user finds them again: a line, or what ends with a mark or at least a word. */
 export function titleFromPrompt(text: string): string {
   const line = titleFromNodeText(text);
