@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
-import { useVevaviView } from '../../vevavi/context/window-parts.js';
 import { AgentConversationStarter } from '../composer-footer/agent-conversation-starter.js';
+import { useWayToUnseen } from '../timeline/show-results.js';
 import { AgentTimeline, type AgentTimelineProps } from './agent-timeline.js';
 import type { SessionChoice } from './use-session-choice.js';
 import { useOpenRuns, useTimeline } from './use-timeline.js';
@@ -21,7 +21,7 @@ export function PanelTimeline({
 }): ReactNode {
   const open = useOpenRuns(drafting);
   const items = useTimeline(drafting, open);
-  const isResultUnseen = useVevaviView(({ unseenResults }) => unseenResults !== undefined);
+  const isResultUnseen = useWayToUnseen() !== undefined;
   if (items.length || isResultUnseen || open.approvalRun || open.interactionRun) {
     return <AgentTimeline key={draftKey} items={items} {...open} {...timeline} />;
   }

@@ -126,6 +126,20 @@ test('a half-written message comes back with its cards, but for those that nobod
   expect(next.sendPrompt.mock.lastCall?.[0]).toMatchObject({ prompt: 'Make it blue', selectedNodeIds: ['b'] });
 });
 
+test('a way to cards out of sight is offered while one of them is on the canvas', async () => {
+  const onVevavi = [...nodes];
+  const panel = openPanel({}, { onVevavi });
+  await act(async () => panel.view.update({ unseenResults: { nodeIds: ['a', 'b'], show() {} } }));
+  const isOffered = () => panel.text()?.includes('Show on the canvas');
+  const offered = [isOffered()];
+  for (const left of [nodes.slice(1), [], nodes]) {
+    onVevavi.splice(0, onVevavi.length, ...left);
+    panel.update({});
+    offered.push(isOffered());
+  }
+  expect(offered).toEqual([true, true, false, true]);
+});
+
 test('what the agent has not heard when it is stopped comes back, before what was written since', async () => {
   const panel = openPanel({ runs: [run('running', 9)] });
   await panel.write('In blue');

@@ -3,6 +3,7 @@ import { act } from 'react';
 import { expect, test } from 'vitest';
 import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
@@ -72,6 +73,26 @@ test.each([
   await page.key('z', { ctrlKey: true });
   await rest(400);
   expect(page.view()).toBe(shown);
+});
+
+test('leads nowhere once undo has taken the results away for which other cards had made room', async () => {
+  const page = await openWithAgent([
+    sampleNode({ id: 'own' }),
+    sampleNode({ id: 'moved', position: { x: 9_000, y: 0 } }),
+  ]);
+  let revision = 1;
+  const tell = async (change: VevaviChange) => {
+    const value = { vevaviId: 'vevavi-1', fromRevision: revision, toRevision: ++revision, changes: [change] };
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+    await rest(700);
+  };
+  await page.tellRun('running');
+  await tell({ type: 'node.upsert', node: madeByAgent('piece', 9_300) });
+  await tell({ type: 'node.upsert', node: sampleNode({ id: 'moved', position: { x: 9_000, y: 900 } }) });
+  await page.tellRun('completed');
+  expect(page.text()).toContain(showOnCanvas);
+  await tell({ type: 'nodes.removed', nodeIds: ['piece'] });
+  expect(page.text()).not.toContain(showOnCanvas);
 });
 
 test('leads to results of an order at a card that came out of sight', async () => {

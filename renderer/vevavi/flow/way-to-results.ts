@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -24,10 +24,14 @@ export function useWayToResults(context: VevaviContext): void {
 
   const results = useWorkspace(({ snapshot }) => (snapshot ? resultsOf(snapshot) : []));
   const arrangedNodeIds = useVevaviView((state) => state.arrangedNodeIds);
+  const arrangedForResults = useRef<readonly string[]>(undefined);
   useEffect(() => {
     const { view } = context;
     view.update({ unseenResults: undefined });
-    const nodeIds = results.length > 0 ? results : [...(arrangedNodeIds ?? [])];
+    // Cards that only made room for results are not what the user looks for, also when undo has taken these away.
+    if (results.length > 0) arrangedForResults.current = arrangedNodeIds;
+    const arranged = arrangedNodeIds === arrangedForResults.current ? [] : (arrangedNodeIds ?? []);
+    const nodeIds = results.length > 0 ? results : [...arranged];
     if (!nodeIds.length) return undefined;
     const show = () => {
       view.update({ unseenResults: undefined });
