@@ -1,21 +1,32 @@
 import { useNodesStore, useReactFlow, useReactFlowStoreApi, ViewportPortal } from '@xyflow/react';
-import { type MouseEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react';
+import {
+  type MouseEvent,
+  type PointerEvent,
+  type ReactNode,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { groupName } from '../node/others-in-view.js';
+import { restingZoom } from '../node/resting-zoom.js';
 import { isInside } from '../rules/rectangles.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { isTuckedAway } from './far/far-view.js';
-import { type PlacedCard, placedCards } from './far/placed-cards.js';
+import { type FlowStores, isCard, type PlacedCard, placedCards } from './far/placed-cards.js';
+import { placeSelectionHandle, selectionHandleSize } from './place-selection-handle.js';
 import { nodeIdAtPoint } from './stage-elements.js';
 import { connectNodes } from './use-node-connections.js';
+import { enlargement } from './zoom-steps.js';
 
-/** How far the outline lies outside the cards, and the start of the line to the right of them. In canvas units. */
+/** How far the outline lies outside the cards, in canvas units. */
 const outlineDistance = 8;
-const anchorDistance = 35;
 /** A card is hit even a little beside it. */
 const targetTolerance = 16;
 /** How far a press may move to be a click, in window pixels. */
@@ -70,7 +81,14 @@ function SelectionOutline({
     const isBeside = (card: PlacedCard) => isTarget(card.node.id) && isInside(card, point, targetTolerance);
     return nodeIdAtPoint(clientPoint, isTarget) ?? placedCards(stores).find(isBeside)?.node.id;
   };
-  const line = lineEnd && curve({ x: x + width + anchorDistance, y: y + height / 2 }, lineEnd);
+  const frame = {
+    x: x - outlineDistance,
+    y: y - outlineDistance,
+    width: width + 2 * outlineDistance,
+    height: height + 2 * outlineDistance,
+  };
+  const { handle, size } = useHandlePlace(stores, nodeIds, frame);
+  const line = lineEnd && curve({ x: frame.x + handle.x + size, y: frame.y + handle.y + size / 2 }, lineEnd);
   const createFrom = (clientPoint: Point) => {
     const sourceNodeIds = withGroupMembers(nodeIds, context.conversation?.nodes ?? []);
     if (sourceNodeIds.length) view.update({ createNodeRequest: { clientPoint, sourceNodeIds, line } });
@@ -118,9 +136,9 @@ function SelectionOutline({
   };
 
   const place = {
-    transform: `translate(${x - outlineDistance}px, ${y - outlineDistance}px)`,
-    width: width + 2 * outlineDistance,
-    height: height + 2 * outlineDistance,
+    transform: `translate(${frame.x}px, ${frame.y}px)`,
+    width: frame.width,
+    height: frame.height,
   };
   return (
     <>
@@ -129,6 +147,7 @@ function SelectionOutline({
         <button
           type="button"
           className="nodrag nopan"
+          style={{ left: handle.x, top: handle.y }}
           aria-label={label}
           title={label}
           // The arrow keys go on moving the cards.
@@ -145,6 +164,33 @@ function SelectionOutline({
       <ReferenceLine path={line} />
     </>
   );
+}
+
+/** Where the handle stands in the frame. It goes along with cards that are dragged, past whatever lies there. */
+function useHandlePlace(stores: FlowStores, nodeIds: string[], frame: Rectangle): { handle: Point; size: number } {
+  const zoom = useSyncExternalStore(
+    (listen) => restingZoom.subscribe(listen),
+    () => restingZoom.current,
+  );
+  const last = useRef<Point>(undefined);
+  const enlarged = enlargement(zoom);
+  const isDragged = nodeIds.some((id) => stores.nodesStore.getState().nodeLookup.get(id)?.dragging);
+  const place = () => {
+    // Of an open group, only the name is in the way.
+    const nameSize = { width: groupName.width * enlarged, height: groupName.height * enlarged };
+    const cards = placedCards(stores).map((card) =>
+      isCard(card) || card.node.data.collapsed ? card : { ...card, ...nameSize },
+    );
+    const ids = new Set(nodeIds);
+    const isSelected = ({ node }: PlacedCard) => ids.has(node.id) || ids.has(node.parentId ?? '');
+    const [selected, others] = [cards.filter(isSelected), cards.filter((card) => !isSelected(card))];
+    return placeSelectionHandle({ frame, selected, others, enlarged });
+  };
+  const handle = (isDragged && last.current) || place();
+  useLayoutEffect(() => {
+    last.current = handle;
+  });
+  return { handle, size: selectionHandleSize * enlarged };
 }
 
 /** Stays from the release of a line on the empty canvas until the user has chosen what is to be made there. */
