@@ -149,10 +149,14 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
 /** How far the tools at the upper edge of the canvas reach down. */
 const toolsBottom = 56;
 const sideMargin = 8;
+/** How far a field goes up to be clear of the captions below it. Farther off it would not seem to be the name any more. */
+const mostLifted = 12;
+/** The ring around a field with the focus. */
+const ringWidth = 3;
 
 /**
  * Moves a field into the visible part of its frame where it would open under the tools of the canvas or out of sight, and
- * says whether it has to lie above the cards there.
+ * clear of the captions below it. Says whether it has to lie above the cards there.
  */
 function useInSight(field: RefObject<HTMLElement | null>): { translate?: string; isRaised: boolean } {
   const [move, setMove] = useState({ right: 0, down: 0, isCovered: false });
@@ -161,20 +165,26 @@ function useInSight(field: RefObject<HTMLElement | null>): { translate?: string;
     const stage = field.current?.closest('.react-flow')?.getBoundingClientRect();
     if (!place?.width || !stage) return;
     const [left, right] = [stage.left + sideMargin - place.left, stage.right - sideMargin - place.right];
-    // Another card may hide the upper part of the letters.
-    const points = [0.15, 0.5].flatMap((down) => [0.1, 0.5, 0.9].map((right) => [right, down] as const));
+    const coversAt = (down: number) =>
+      [0.05, 0.3, 0.5, 0.7, 0.95].flatMap((right) => {
+        const top = document.elementFromPoint(place.left + right * place.width, place.top + down * place.height);
+        const node = top?.closest('.react-flow__node');
+        return node && !node.contains(field.current) ? [top?.closest('.creative-node__title') ?? node] : [];
+      });
+    const below = coversAt(1 + ringWidth / place.height).map((caption) => caption.getBoundingClientRect());
+    const lift = Math.max(0, ...below.map(({ top }) => place.bottom + ringWidth - top));
+    const down = Math.max(0, stage.top + toolsBottom - place.top);
+    const isLifted = lift <= mostLifted && place.top - lift >= stage.top + toolsBottom;
     // Shares of its own size are right at each zoom.
     setMove({
       right: Math.max(left, Math.min(0, right)) / place.width,
-      down: Math.max(0, stage.top + toolsBottom - place.top) / place.height,
-      isCovered: points.some(([right, down]) => {
-        const top = document.elementFromPoint(place.left + right * place.width, place.top + down * place.height);
-        return Boolean(top?.closest('.react-flow__node')) && !field.current?.contains(top);
-      }),
+      down: (isLifted ? -lift : down) / place.height,
+      // Another card may hide the upper part of the letters.
+      isCovered: !isLifted || [0.15, 0.5].some((down) => coversAt(down).length > 0),
     });
   }, [field]);
   const { right, down, isCovered } = move;
-  return { translate: right || down ? `${100 * right}% ${100 * down}%` : undefined, isRaised: down > 0 || isCovered };
+  return { translate: right || down ? `${100 * right}% ${100 * down}%` : undefined, isRaised: isCovered };
 }
 
 /**

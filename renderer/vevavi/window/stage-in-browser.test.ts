@@ -297,6 +297,33 @@ test('the name of a group that lies half out of sight is written where it can be
   await page.close();
 });
 
+test('no caption of its cards cuts into the field for the name of a group', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await shown(page);
+  // The card comes as close below the name as in a group that was made around it.
+  await page.evaluate(() => {
+    const { preview } = window as unknown as { preview: { snapshot: AppSnapshot; push(event: RuntimeEvent): void } };
+    const { activeVevavi, ...snapshot } = preview.snapshot;
+    const [group] = activeVevavi!.nodes.filter(({ kind }) => kind === 'group');
+    const [first] = activeVevavi!.nodes.filter(({ groupId }) => groupId === group!.id);
+    const { x, y } = group!.position;
+    const moved = { ...first!, position: { x: x + 38, y: y + 54 } };
+    const nodes = activeVevavi!.nodes.map((node) => (node === first ? moved : node));
+    preview.push({ type: 'snapshot.changed', snapshot: { ...snapshot, activeVevavi: { ...activeVevavi!, nodes } } });
+  });
+  await page.waitForTimeout(400);
+  await page.locator('.group-head__title').first().dblclick();
+  const field = page.getByRole('textbox', { name: 'Group name' });
+  const isWhole = () =>
+    field.evaluate((element) => {
+      const { left, bottom, width } = element.getBoundingClientRect();
+      const onEdge = [0.1, 0.3, 0.5, 0.7, 0.9].map((share) => [left + share * width, bottom - 1] as const);
+      return onEdge.every(([x, y]) => document.elementFromPoint(x, y) === element);
+    });
+  await expect.poll(isWhole).toBe(true);
+  await page.close();
+});
+
 test('the name of a group is written above the cards that lie on it', async () => {
   const page = await browser.openCanvas('vevavi');
   await shown(page);
