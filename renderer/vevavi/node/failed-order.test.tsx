@@ -7,6 +7,7 @@ import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { writeInBar } from '../direct-generation/use-bar-prompt.js';
 import { FailedDraft, FailedOrder } from './failed-order.js';
 
 const picture = { id: 'item', name: 'a.png', kind: 'image', assetRef: { assetId: 'a', versionId: 'v', shape: 'file' } };
@@ -105,5 +106,9 @@ test('a draft says that its order has failed until its words are others', () => 
   const { container, rerender } = renderPage(draft('A boat'));
   expect(container.textContent).toBe('Failed');
   rerender(draft('A red boat'));
+  expect(container.textContent).toBe('');
+  rerender(draft('A boat'));
+  expect(container.textContent).toBe('Failed');
+  act(() => writeInBar('a', 'A boat at dawn'));
   expect(container.textContent).toBe('');
 });

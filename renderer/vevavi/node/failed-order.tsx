@@ -1,9 +1,11 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef, useSyncExternalStore } from 'react';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { barKey } from '../direct-generation/prompt-steps.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
 import { directGenerationRunForNode, lastOrderFor, troubleOf } from '../rules/direct-generation-runs.js';
 import { isTextGenerationNode } from '../rules/generation-nodes.js';
@@ -37,12 +39,15 @@ export function FailedDraft({ nodeId, prompt = '' }: { nodeId: string; prompt?: 
     const { runs = [] } = snapshot?.activeSession ?? {};
     return troubleWith(directGenerationRunForNode(nodeId, runs) ?? lastOrderFor(nodeId, runs));
   });
-  const failed = cardEntry<{ orderedAt: string; prompt: string }>(`failed draft ${nodeId}`);
+  // The bar may have words that the card has not got yet.
+  const written = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.written(barKey(nodeId))?.text);
+  const words = (written ?? prompt).trim();
+  const failed = cardEntry<{ orderedAt: string; words: string }>(`failed draft ${nodeId}`);
   useEffect(() => {
-    if (orderedAt && failed.read()?.orderedAt !== orderedAt) failed.keep({ orderedAt, prompt });
+    if (orderedAt && failed.read()?.orderedAt !== orderedAt) failed.keep({ orderedAt, words });
   });
   const known = failed.read();
-  const isChanged = known?.orderedAt === orderedAt && known?.prompt !== prompt;
+  const isChanged = known?.orderedAt === orderedAt && known?.words !== words;
   return !isChanged && <TroubleMark trouble={trouble} />;
 }
 
