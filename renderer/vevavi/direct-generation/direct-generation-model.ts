@@ -73,14 +73,16 @@ export function initialPrompt(node: VevaviNode, referenceIds: readonly string[] 
 /** A longer text is about more than one picture. */
 const mostLettersOfWords = 1_000;
 
-/** What a card asks for, or else, for one that is to come from a text, the words of that. */
+/** What a card asks for, or else, for one that is to come from a text, the words of that until the user changes them. */
 export function promptToBegin(node: VevaviNode, references: readonly VevaviNode[]): string {
   const own = initialPrompt(
     node,
     references.map(({ id }) => id),
   );
+  const draft = nodeDraft(node);
   const texts = references.filter(isTextCard);
-  if (own || !nodeDraft(node) || texts.length !== 1) return own;
+  // Whoever has emptied the prompt wants other words.
+  if (own || !draft || draft.prompt !== undefined || texts.length !== 1) return own;
   const words = wordsOfCard(texts[0]!);
   if (words.length > mostLettersOfWords) return '';
   // What the user adds to several lines is one more.

@@ -257,6 +257,43 @@ test('a draft gets what was entered at its bar, unless others have changed it si
   await vi.waitFor(() => expect(composerDrafts.written(barKey('asking'))).toBeUndefined());
 });
 
+test('a draft gets what its user makes of the words of a text, as a step of its own, and follows the text until then', async () => {
+  const lemons = card('lemons', { contentKind: 'text', description: 'Three lemons' });
+  const draft = (prompt?: string) => card('from text', { draft: { requestedKind: 'image', prompt } });
+  const invoke = vi.fn(async (_command: object) => ({}));
+  const context = (prompt?: string) =>
+    ({ conversation: { id: 'session', nodes: [lemons, draft(prompt)] }, invoke }) as unknown as VevaviContext;
+  const open = (prompt?: string) => show({ node: draft(prompt), referenceNodes: [lemons] });
+  const key = barKey('from text');
+  const sent = () => invoke.mock.calls.splice(0).map(([command]) => command);
+  const at = { sessionId: 'session', nodeId: 'from text' };
+  const stored = (prompt: string) => [
+    { type: 'vevavi.node.leave', ...at },
+    { type: 'vevavi.node.update', ...at, prompt },
+  ];
+  const bar = open();
+  await storeEntries(context());
+  expect(sent()).toEqual([]);
+
+  writeInBar('from text', ' in a bowl');
+  composerDrafts.undo(key);
+  composerDrafts.redo(key);
+  await storeSteppedTo(context(), 'from text');
+  expect(sent()).toEqual(stored('Three lemons in a bowl'));
+  expect(composerDrafts.nextSteps('undo').filter((step) => step.key === key)).toEqual([]);
+  bar.unmount();
+
+  // Undo on the canvas has taken them back.
+  const again = open();
+  expect(again.text()).toContain('Three lemons');
+  expect(again.text()).not.toContain('in a bowl');
+  composerDrafts.writeText(key, '');
+  await storeEntries(context());
+  expect(sent()).toEqual(stored(''));
+  again.unmount();
+  expect(open('').text()).not.toContain('Three lemons');
+});
+
 test('a finished card gets what is ordered there step by step, so that undo can take back one after the other', async () => {
   const node = card('made', { contentKind: 'image', items: [pictureItem('boat')], prompt: 'A boat' });
   const invoke = vi.fn(async (_command: object) => ({}));

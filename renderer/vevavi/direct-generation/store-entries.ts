@@ -43,7 +43,10 @@ export async function storeEntries(
       if (!isWritingAt(node.id)) leaveStored(node.id);
       continue;
     }
-    const command = { type: 'vevavi.node.update', sessionId: conversation.id, nodeId: node.id } as const;
+    const card = { sessionId: conversation.id, nodeId: node.id };
+    const command = { type: 'vevavi.node.update', ...card } as const;
+    // Undo then leads back to the words of the text, and leaves the new card there.
+    if (entry.isOverText) await invoke({ type: 'vevavi.node.leave', ...card });
     let isStored = true;
     // One after the other, so that each can be undone alone.
     for (const part of ['words', 'choices'] as const) {
@@ -118,12 +121,15 @@ function leaveStored(nodeId: string): void {
 
 /** Gives a draft at once what undo or redo has led to in its bar, so that the card says the same. */
 export async function storeSteppedTo(
-  { conversation, invoke }: Pick<VevaviContext, 'conversation' | 'invoke'>,
+  context: Pick<VevaviContext, 'conversation' | 'invoke'>,
   nodeId: string,
 ): Promise<void> {
+  const { conversation, invoke } = context;
   const node = conversation?.nodes.find(({ id }) => id === nodeId);
   const entry = node && nodeDraft(node) && entryAt(node);
   if (!conversation || !entry) return;
+  // Only a step of the canvas leads back to a prompt that follows its text.
+  if (entry.isOverText) return storeEntries(context, nodeId);
   const { words, choices } = entry;
   const command = { type: 'vevavi.node.update', sessionId: conversation.id, nodeId, isSteppedTo: true } as const;
   if (await invoke({ ...command, ...words, ...choices })) entry.settle();
@@ -149,6 +155,8 @@ interface Entry {
   words?: Intent;
   /** The model and its settings. */
   choices?: Intent;
+  /** The words take the place of those that the prompt had from a text, and not from its card. */
+  isOverText?: boolean;
   /** Lets the page forget it, but not what was entered since. */
   settle(): void;
 }
@@ -173,12 +181,13 @@ function textEntry(node: VevaviNode): Entry | undefined {
 }
 
 function mediaEntry(node: VevaviNode): Entry | undefined {
-  const { prompt: stored = '', requestedKind } = nodeDraft(node) ?? {};
+  const { prompt: stored, requestedKind } = nodeDraft(node) ?? {};
   const key = barKey(node.id);
   const entry = cardEntry<GenerationSettings>(key);
   const [written, settings] = [composerDrafts.written(key), entry.read()];
+  const { initialPrompt: begunWith = '' } = written ?? {};
   // Whoever has changed the card since did not know of these words. They stay in its bar.
-  const prompt = written && (written.initialPrompt ?? '') === stored ? written.text.trim() : undefined;
+  const prompt = written && (stored === undefined || begunWith === stored) ? written.text.trim() : undefined;
   if (prompt === undefined && !settings) return undefined;
   const { model, parameters } = settings ?? {};
   const kind = requestedKind === 'video' ? 'video' : 'image';
@@ -186,6 +195,7 @@ function mediaEntry(node: VevaviNode): Entry | undefined {
     key,
     words: prompt === undefined ? undefined : { prompt },
     choices: settings && { generation: { kind, model: model?.id, parameters } },
+    isOverText: prompt !== undefined && stored === undefined && begunWith !== '',
     settle() {
       if (prompt !== undefined) composerDrafts.takeInitialPrompt(key, prompt);
       if (entry.read() === settings) entry.forget();
