@@ -428,7 +428,7 @@ test('undo of a drag that took the view along shows all as it was before, and re
   await page.close();
 });
 
-test('after as many steps of redo as of undo, however fast, the view is where it was', async () => {
+test('redo stays with the card that undo has brought into sight, however fast', async () => {
   const page = await openWhole('vevavi-tens');
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   const move = async (dx: number) => {
@@ -452,13 +452,13 @@ test('after as many steps of redo as of undo, however fast, the view is where it
       .locator('.react-flow__node')
       .evaluateAll((cards) => cards.map((card) => (card as HTMLElement).style.transform));
   const before = await places();
-  for (let round = 0; round < 2; round += 1) {
-    await page.keyboard.press('Control+z');
-    if (!round) await expect.poll(async () => (await readView(page)).x, inTime).toBeGreaterThan(away.x + 2_000);
-    await page.keyboard.press('Control+Shift+z');
-    await page.waitForTimeout(800);
-    expect(await readView(page)).toEqual(away);
-  }
+  await page.keyboard.press('Control+z');
+  await expect.poll(async () => (await readView(page)).x, inTime).toBeGreaterThan(away.x + 2_000);
+  await page.waitForTimeout(400);
+  const atCard = await readView(page);
+  for (const key of ['Control+Shift+z', 'Control+z', 'Control+Shift+z']) await page.keyboard.press(key);
+  await page.waitForTimeout(800);
+  expect(await readView(page)).toEqual(atCard);
   expect(await places()).toEqual(before);
   await page.close();
 });

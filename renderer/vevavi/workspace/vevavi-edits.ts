@@ -27,7 +27,9 @@ import {
   goAfter,
   isSomethingInView,
   notePursuit,
+  seenCards,
   showCards,
+  shownFor,
 } from '../flow/fit-cards.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { pictureSoonMade } from '../projection/node-tool-commands.js';
@@ -163,7 +165,7 @@ async function showStep(
   const show = async () => {
     const from = flow.getViewport();
     await showChanges(context, { before, now, direction, selected, takenId: taken?.id });
-    // Redo finds the view as it was before the undo, even where the change is out of sight there.
+    // What takes this step back leads back to here, if its change is in sight here.
     if (back) notePursuit(flow, { entryId: back.id, from, isStay: direction === 'undo' });
   };
   lastShown = lastShown.then(show, show);
@@ -182,8 +184,8 @@ function firstOfOthers(
 
 /**
  * Selects what a step of undo or redo has brought back. The view comes back to where it was when the change was made, or
- * before the step that this one takes back, if it has gone from there only by itself. Otherwise it stays as long as a part of
- * anything that has changed can be seen, or anything at all where cards have only come or gone.
+ * before the step that this one takes back, if it has gone from there only by itself and what has changed can be seen there.
+ * Otherwise it stays as long as a part of that is in sight, and goes there if none is.
  */
 async function showChanges(
   context: VevaviContext,
@@ -217,13 +219,13 @@ async function showChanges(
   };
   const returned = changed.filter(isReturned).map(idOf);
   const others = now.nodes === before.nodes ? cardsOfOtherLines(before, now) : changed.map(idOf);
-  const earlier = earlierView(flow, takenId) ?? (others.length ? undefined : await viewFromEmptyPart(context));
+  const whence = earlierView(flow, takenId) ?? (others.length ? undefined : await viewFromEmptyPart(context));
+  const earlier = whence && (await showsChanges(context, { view: whence, others, direction })) ? whence : undefined;
   if (earlier) await goAfter(context, () => flow.setViewport(earlier, { duration: 240 }));
   else if (!returned.length) await showCards(context, others, true);
   // The next key means the card that the user has selected meanwhile.
   if (now.nodes === before.nodes || view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
-  const isOnlyAdded = returned.every((id) => !known.has(id)) && isSomethingInView(flow, stage.current);
-  const keepsView = direction === 'redo' && (Boolean(earlier) || isOnlyAdded);
+  const keepsView = direction === 'redo' && Boolean(earlier);
   const marked = changed
     .filter((node) => {
       const earlier = known.get(node.id);
@@ -234,6 +236,18 @@ async function showChanges(
     .map(idOf);
   if (canMark(context, marked)) await goOnWithReturned(context, marked, keepsView);
   else if (returned.length && !keepsView) await showCards(context, returned, true);
+}
+
+/** Whether the user can follow the step in this view. Who sees cards go with redo stays there. */
+async function showsChanges(
+  { flow, stage }: VevaviContext,
+  { view, others, direction }: { view: VevaviViewport; others: string[]; direction: 'undo' | 'redo' },
+): Promise<boolean> {
+  // By then the graph view has the cards where they are now.
+  await new Promise<void>((resolve) => afterFrames(2, resolve));
+  if (!flow || !stage.current) return false;
+  if (others.length) return seenCards(flow, stage.current, shownFor(flow, others), view).length > 0;
+  return direction === 'undo' || !isSomethingInView(flow, stage.current);
 }
 
 /** What is to be made on the card. */
