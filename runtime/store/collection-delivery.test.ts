@@ -451,6 +451,17 @@ it('leaves what was generated for points when undo comes to the step that made i
   expect(shown()).toEqual([...before, photo, ...paid]);
 });
 
+it('leaves what a tool has made from an enlarged picture as large as that', async () => {
+  const { services, vevaviId, picture, canvas, deliver } = openStudio();
+  const shape = { width: 1_600, height: 900, cardWidth: 340 };
+  const card = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image', shape });
+  await deliver([picture('one')], { targetNodeId: card, externalExecutionId: 'order' });
+  for (const direction of ['undo', 'undo', 'redo'] as const) {
+    services.vevaviRevisions.restoreLatest(vevaviId, direction);
+    expect(canvas().nodes.find(({ id }) => id === card)?.data.width).toBe(340);
+  }
+});
+
 it('leaves what was generated also where undo and redo have been at the cards before', async () => {
   const { services, vevaviId, picture, canvas, deliver } = openStudio();
   const before = canvas().nodes.map(({ id }) => id);

@@ -137,8 +137,13 @@ function restoredNode(
     return { ...stored, filePath: present.filePath };
   }
   const kept = withPresentFile(present, stored);
-  return isFilledBy({ rewrittenTexts }, stored) ? { ...kept, x: present.x, y: present.y } : kept;
+  if (!isFilledBy({ rewrittenTexts }, stored)) return kept;
+  // Its place and size have come with what it shows.
+  const { x, y, width, height } = present;
+  return { ...kept, x, y, width, height, dataJson: withMembersOf(present.dataJson, sizeMembers, kept.dataJson) };
 }
+
+const sizeMembers = ['width', 'height', 'resizeMode'];
 
 function isImageToolDraft({ dataJson }: VevaviHistoryNode): boolean {
   const data = parseJson(dataJson) as { draft?: VevaviNodeDraft } | undefined;
