@@ -14,7 +14,15 @@ import { callCardMenu } from '../rules/node-element.js';
 import { onScreen, placeOf } from '../rules/rectangles.js';
 import { useOpenMap } from './open-map.js';
 import { type DrawnCards, othersInView } from './others-in-view.js';
-import { type BarName, type BarSize, type BarSizes, barRoom, type PlacedBars, placeBars } from './place-bar.js';
+import {
+  type BarName,
+  type BarSize,
+  type BarSizes,
+  barRoom,
+  type PlacedBars,
+  placeBars,
+  promptRoom,
+} from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 import { whenViewRests } from './when-view-rests.js';
 
@@ -72,7 +80,8 @@ function NodeBar({
   children: ReactNode;
 }): ReactNode {
   const bar = useRef<HTMLDivElement>(null);
-  const maxWidth = useViewportStore(barRoom);
+  const room = useViewportStore(barRoom);
+  const maxWidth = useViewportStore(promptRoom);
   const { view } = useWindowParts();
   const foldPrompt = useCallback(() => view.update({ promptCalledAt: undefined }), [view]);
   useBarInTabOrder(bar, nodeId, foldPrompt);
@@ -105,7 +114,7 @@ function NodeBar({
   }, [onMeasure]);
   const style = place && {
     transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)`,
-    '--unfolds-within': `${maxWidth - place.x}px`,
+    '--unfolds-within': `${room - place.x}px`,
     '--button': `${place.height}px`,
   };
   return (
@@ -160,29 +169,27 @@ function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
   const restsAt = useRestingView(stores.viewportStore);
   const map = useOpenMap();
   const isDragged = useVevaviView(({ cardsDragged }) => cardsDragged);
-  const chosen = useRef<{ at?: string; size?: string; bars: PlacedBars }>({ bars: {} });
+  const chosen = useRef<{ at?: string; restsAt?: string; size?: string; bars: PlacedBars }>({ bars: {} });
   const [x, y, zoom] = transform;
   const isMoving = restsAt !== transform.join();
   const card = node && placeOf(node);
-  const at = [restsAt, width, height, card?.x, card?.y].join();
+  const at = [width, height, card?.x, card?.y].join();
   const view = { nodeId, viewport: { x, y, zoom }, stage: { width, height } };
   const size = [card?.width, card?.height].join();
-  const { bars: stood } = chosen.current;
-  const isStill = size === chosen.current.size && !isMoving;
+  const { current: last } = chosen;
+  const sinceRest = at !== last.at ? 'moved' : restsAt !== last.restsAt ? 'rests' : undefined;
+  const since = isMoving ? 'moving' : (sinceRest ?? (size === last.size ? 'still' : 'moving'));
   const places = card
     ? placeBars(
         { card: onScreen(card, view.viewport), stage: view.stage, others: othersInView(cardsOf(stores), view), map },
         sizes,
-        {
-          stood,
-          // In each frame of a move, another place is the free one.
-          since: !isMoving && at !== chosen.current.at ? 'moved' : isStill ? 'still' : 'moving',
-        },
+        { stood: last.bars, since },
       )
     : {};
   useLayoutEffect(() => {
     // After a card was moved or resized by hand, its bars may have no room any more.
-    if (!isMoving) chosen.current = { at: isDragged ? undefined : at, size, bars: places };
+    const rested = isMoving ? chosen.current : { at: isDragged ? undefined : at, restsAt, size };
+    chosen.current = { ...rested, bars: places };
   });
   // They would lie over where the card is to go.
   return isDragged ? {} : places;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { overlaps } from '../rules/rectangles.js';
-import { type BarPlace, foldedBar, placeBar, placeBars } from './place-bar.js';
+import { type BarPlace, foldedBar, placeBar, placeBars, promptRoom } from './place-bar.js';
 
 const stage = { width: 1_000, height: 800 };
 const tools = { side: 'top', bar: { width: 350, height: 40 } } as const;
@@ -356,4 +356,52 @@ test('the line that somebody writes above a card stays where it is when the text
   expect(short.prompt!.y).toBe(long.prompt!.y);
   const panned = { ...scene, card: at(400, 520) };
   expect(placeBars(panned, open(144), { stood: short, since: 'moving' }).prompt!.y).toBe(long.prompt!.y + 20);
+});
+
+test('an open prompt goes along with its card, and changes its side once where the view ends', () => {
+  const sizes = { prompt: { ...opened.bar, isOpened: true }, tools: tools.bar };
+  const scene = { stage, others: [at(60, 100, 150, 120)] };
+  let stood = placeBars({ ...scene, card: at(400, 250) }, sizes, afresh);
+  const pan = (from: number, to: number) => {
+    const distances = new Set<number>();
+    const sides = new Set<boolean>();
+    for (let y = from; y !== to; y += Math.sign(to - from) * 10) {
+      const card = at(400, y);
+      stood = placeBars({ ...scene, card }, sizes, { stood, since: 'moving' });
+      distances.add(Math.round(stood.prompt!.y - y));
+      sides.add(stood.prompt!.y < y);
+      expect(overlaps(card, stood.prompt!)).toBe(false);
+      expect(overlaps(stood.tools!, stood.prompt!)).toBe(false);
+    }
+    const rested = placeBars({ ...scene, card: at(400, to) }, sizes, { stood, since: 'rests' });
+    expect(rested.prompt!.y - to).toBeCloseTo([...distances].at(-1)!);
+    return { distances: distances.size, sides: [...sides] };
+  };
+  expect(pan(250, 400)).toEqual({ distances: 1, sides: [false] });
+  expect(pan(400, 600).sides).toEqual([false, true]);
+  expect(pan(600, 300)).toEqual({ distances: 1, sides: [true] });
+
+  // Beside the controls of the view there would be room for a moment.
+  stood = placeBars({ ...scene, card: at(150, 250) }, sizes, afresh);
+  const places = new Set<number>();
+  for (let y = 250; y < 600; y += 10) {
+    stood = placeBars({ ...scene, card: at(150, y) }, sizes, { stood, since: 'moving' });
+    places.add(Math.round(stood.prompt!.x));
+  }
+  expect(places.size).toBeLessThanOrEqual(2);
+});
+
+test('a prompt opens below its card, where its line was pressed, beside the controls of the view', () => {
+  const small = { width: 690, height: 800 };
+  const scene = {
+    card: at(310, 455, 115, 152),
+    stage: small,
+    others: [at(100, 318, 152, 132), at(416, 183, 115, 169)],
+  };
+  const line = placeBars(scene, { prompt: { width: 242, height: 42 } }, afresh);
+  const bar = { width: Math.min(432, promptRoom(small)), height: 161, isOpened: true };
+  const { prompt } = placeBars(scene, { prompt: bar }, { stood: line, since: 'still' });
+  expect(prompt!.y).toBeGreaterThan(607);
+  expect(prompt!.y + 161).toBeLessThan(800);
+  expect(overlaps(prompt!, { x: 15, y: 744, width: 248, height: 40 })).toBe(false);
 });

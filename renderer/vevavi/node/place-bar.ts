@@ -13,6 +13,8 @@ const edgeNoticed = 3;
 const onEdgeOfCard = 2.5;
 /** What it costs to lie where somebody aims who clicks another card next. */
 const onMiddleOfCard = 2;
+/** What it costs to hide the very card. */
+const onOwnCard = 1_000;
 /** How much better another place has to be for what stands open while the view is moved. */
 const worthMoving = 1;
 /** How much of the edge of its own card a prompt may cover before it has to go elsewhere. An editor stays as far off. */
@@ -46,6 +48,8 @@ const gripWidth = 4;
 const emptyEdge = 5;
 /** The height of the title over a card. */
 export const titleHeight = 17;
+/** Narrower, its settings would not stand in one line. */
+const leastPrompt = 380;
 /** Around the bars of the canvas itself. */
 export const barMargins = { top: 64, bottom: 72, side: 8 };
 /** The controls of the view, in the lower left corner, with the room around them. */
@@ -74,6 +78,8 @@ export interface BarPlace {
   mayTouchCard?: boolean;
   /** What was pressed to open the bar. */
   opensAt?: Rectangle;
+  /** Where the view has just become too small for it: a little farther there, it would soon have to go again. */
+  leaves?: Standing['side'];
 }
 
 /** A place that means the same for any size of the card and the bar. */
@@ -130,8 +136,8 @@ export interface PlacedBar extends Rectangle {
   /** Where the prompt stood with which an order was given: the question about it comes there, and then the prompt again. */
   openedAt?: Standing;
 }
-/** What has become of the card and the view since bars were placed. */
-type Since = 'still' | 'moving' | 'moved';
+/** What has become of the card and the view since bars were placed: the view may move, or rest elsewhere. */
+type Since = 'still' | 'moving' | 'rests' | 'moved';
 export type PlacedBars = Partial<Record<BarName, PlacedBar>>;
 
 /**
@@ -145,19 +151,20 @@ export function placeBars(
   { stood, since }: { stood: PlacedBars; since: Since },
 ): PlacedBars {
   const { prompt } = sizes;
-  const place = (name: BarName, around: Pick<BarPlace, 'others' | 'tools'>) => {
+  const place = (name: BarName, around: Pick<BarPlace, 'others' | 'tools'>, opened?: PlacedBar) => {
     const [bar, before] = [sizes[name], stood[name]];
     if (!bar) return undefined;
     const wish: BarPlace = { ...scene, ...around, bar, side: name === 'tools' ? 'top' : 'bottom' };
     const kept = before && !before.isOpened === !bar.isOpened ? goneAlong(before, wish) : undefined;
     if (!isInView(wish)) return outOfSight(kept ?? standAt(usualPlace(wish.side), bar, wish));
-    if (kept && since === 'moving') return kept;
-    return bar.isOpened ? placeOpened(wish, { before, since }) : placeUncalled(wish, { kept, since });
+    if (bar.isOpened) return placeOpened(wish, { before, since });
+    const goesAlong = since === 'moving' && !(kept && opened && overlaps(kept, opened));
+    return kept && goesAlong ? kept : placeUncalled(wish, { kept, since });
   };
   const { others = [] } = scene;
   if (prompt?.isOpened) {
     const opened = place('prompt', { others, tools: since === 'still' ? stood.tools : undefined })!;
-    const tools = place('tools', { others: [...others, opened] });
+    const tools = place('tools', { others: [...others, opened] }, opened);
     return { ...(tools && { tools }), prompt: opened };
   }
   const tools = place('tools', { others });
@@ -195,8 +202,14 @@ function placeOpened(place: BarPlace, { before, since }: { before?: PlacedBar; s
   const last = openedAt && standAt(withUpperEdge(openedAt, bar), bar, wish);
   // It grows with what is written there, and may not hide what that is about.
   if (last && since === 'still' && coveredShare(card, last) < 0.5 && !isUnder(map, last)) return last;
-  const { at, cost } = bestWhenOpened({ ...wish, opensAt: openedAt ? undefined : before });
-  return last && costOfOpened(last.at, wish) < cost + worthMoving ? last : standAt(at, bar, wish);
+  const isViewMoved = since === 'moving' || since === 'rests';
+  // At the edge of the view it goes to another side of its card before it would slide over that.
+  const touched = last && between(last.at.distance, -edgeOfOwn, 0) - pixel;
+  if (last && isViewMoved && !overlaps(withTitle(card), last, touched)) return last;
+  const leaves = isViewMoved ? openedAt?.side : undefined;
+  const { at, cost } = bestWhenOpened({ ...wish, leaves, opensAt: openedAt ? undefined : before });
+  const mayStay = last && (isViewMoved ? cost >= onOwnCard : costOfOpened(last.at, wish) < cost + worthMoving);
+  return mayStay ? last : standAt(at, bar, wish);
 }
 
 /**
@@ -273,14 +286,30 @@ const partsOf = ({ x, y, width, height }: Rectangle): Rectangle[] => [
  * What somebody has opened stands close to its card, and on no other where there is free room. Without that, it rather covers a
  * part of other cards, or lies at the lower edge of the stage, than its own.
  */
-export function placeBar(wish: BarPlace): Point & { at: Standing } {
-  const { at } = bestWhenOpened(wish);
-  return { ...pointOf(at, wish), at };
+export function placeBar(wish: BarPlace): Point & { cost: number } {
+  const { at, cost } = bestWhenOpened(wish);
+  return { ...pointOf(at, wish), cost };
 }
 
 function bestWhenOpened(wish: BarPlace): { at: Standing; cost: number } {
   const at = cheapest(placesWhenOpened, wish, costOfOpened) ?? usualPlace(wish.side);
-  return { at: { ...at, height: wish.bar.height }, cost: costOfOpened(at, wish) };
+  return { at: heldByCard(at, wish), cost: costOfOpened(at, wish) };
+}
+
+/** Tells the place from the card alone, with which it goes along, whatever the edges of the stage had to do with it. */
+function heldByCard({ side, ...at }: Standing, wish: BarPlace): Standing {
+  const { card, bar } = wish;
+  const { x, y } = pointOf({ side, ...at }, wish);
+  const isLevel = side === 'right' || side === 'left';
+  const shift = isLevel ? y - card.y - (card.height - bar.height) / 2 : x - card.x - (card.width - bar.width) / 2;
+  const slack = isLevel ? card.height - bar.height : card.width - bar.width;
+  const distance = {
+    top: card.y - titleHeight - bar.height - y,
+    bottom: y - card.y - card.height,
+    right: x - card.x - card.width - barDistance,
+    left: card.x - barDistance - bar.width - x,
+  }[side];
+  return { of: 'card', side, distance, share: 0.5 + shift / spreadOf(slack), height: bar.height };
 }
 
 /** Above its card, a bar that grows has only the room over it. */
@@ -329,18 +358,19 @@ function costOfLine(at: Standing, wish: BarPlace): number {
 }
 
 function costOfOpened(at: Standing, wish: BarPlace): number {
-  const { card, bar, tools, map, opensAt, mayTouchCard, others = [] } = wish;
+  const { card, bar, tools, map, opensAt, leaves, mayTouchCard, others = [] } = wish;
   const place = { ...bar, ...pointOf(at, wish) };
   const way = distanceBetween(place, pointOf(usualPlace(wish.side), wish)) / 1_000;
   const hidden = hiddenBy(place, others);
   if (overlaps(card, place, mayTouchCard ? -edgeOfOwn : edgeOfOwn)) {
-    return at.of === 'stage' ? 1_000 + hidden + coveredShare(card, place) + way : Infinity;
+    return at.of === 'stage' ? onOwnCard + hidden + coveredShare(card, place) + way : Infinity;
   }
   const isAtPressed = opensAt && coveredShare(opensAt, place) > 0.99;
   const distance = isAtPressed ? 0 : distanceOf(place, card);
   return (
     hidden +
     (isUnder(map, place) ? 100 : 0) +
+    (at.side === leaves ? 100 : 0) +
     way +
     Math.max(0, distance - barDistance - titleHeight) / 80 +
     Math.max(0, distance - mostDistance) / 20 +
@@ -422,7 +452,7 @@ function wayFromCorner(button: Rectangle, { card, side }: BarPlace): number {
 }
 
 function pointOf({ of, side, distance, share, height }: Standing, { card, bar, stage, tools }: BarPlace): Point {
-  if (of === 'stage') return atLowerEdge(share, { bar, stage });
+  if (of === 'stage') return atLowerEdge(share * (stage.width - bar.width), { bar, stage });
   const one = (of === 'tools' && tools) || card;
   const title = one === card ? titleHeight : 0;
   const grips = one === card && bar.width > foldedBar.width ? barDistance : 0;
@@ -434,13 +464,14 @@ function pointOf({ of, side, distance, share, height }: Standing, { card, bar, s
     right: { x: one.x + one.width + grips + distance, y },
     left: { x: one.x - grips - distance - bar.width, y },
   }[side];
-  return within(stage, place, bar);
+  return side === 'bottom' && height !== undefined ? besideControls(stage, place, bar) : within(stage, place, bar);
 }
 
 function alongSide(share: number, slack: number): number {
-  const spread = Math.max(Math.abs(slack), leastSpread);
-  return slack / 2 + (share - 0.5) * spread;
+  return slack / 2 + (share - 0.5) * spreadOf(slack);
 }
+
+const spreadOf = (slack: number) => Math.max(Math.abs(slack), leastSpread);
 
 /** The nearest place that is clear of the bars of the canvas itself. */
 function within(stage: Size, { x, y }: Point, bar: Size): Point {
@@ -450,18 +481,32 @@ function within(stage: Size, { x, y }: Point, bar: Size): Point {
   };
 }
 
+/** What is open below its card may reach the lower edge, as long as it is clear of the controls of the view. */
+function besideControls(stage: Size, point: Point, bar: Size): Point {
+  const above = within(stage, point, bar);
+  const low = atLowerEdge(point.x, { bar, stage });
+  const y = between(point.y, above.y, low.y);
+  return low.x - above.x <= y - above.y ? { x: low.x, y } : above;
+}
+
 /** Beside the controls of the view, or above them where the stage is narrow. */
-function atLowerEdge(share: number, { bar, stage }: Pick<BarPlace, 'bar' | 'stage'>): Point {
+function atLowerEdge(along: number, { bar, stage }: Pick<BarPlace, 'bar' | 'stage'>): Point {
   const right = stage.width - barMargins.side - bar.width;
   const isWide = right >= viewControls.width;
   const left = isWide ? viewControls.width : barMargins.side;
-  const x = between(share * (stage.width - bar.width), left, right);
+  const x = between(along, left, right);
   const level = viewControls.bottom + Math.max(0, viewControls.height - bar.height) / 2;
   return { x, y: stage.height - bar.height - (isWide ? level : barMargins.bottom) };
 }
 
 /** The widest that a bar may be. */
 export const barRoom = (stage: Size) => Math.max(0, stage.width - 2 * barMargins.side);
+
+/** A little narrower, a prompt has room beside the controls of the view. */
+export function promptRoom(stage: Size): number {
+  const besideControls = stage.width - barMargins.side - viewControls.width;
+  return besideControls < leastPrompt ? barRoom(stage) : besideControls;
+}
 
 /** The lower limit holds where the two contradict each other. */
 const between = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most));
