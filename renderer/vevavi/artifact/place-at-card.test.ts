@@ -52,3 +52,17 @@ test('a text beside a high card is written on the canvas, and not over the conve
   expect(above.y).toBeLessThanOrEqual(300);
   expect(above.x + above.width).toBeLessThanOrEqual(200 + 700);
 });
+
+test('a new text is written clear of the pictures above it, and on the canvas also beside a large card', () => {
+  const panel = { width: 380, height: 198 };
+  const pictures = [card('1', 55, 200), card('2', 300, 210), card('3', 485, 190)];
+  const draft = { ...card('text', 300, 390), measured: { width: 151, height: 151 } };
+  const below = placeAtCard(contextWith([...pictures, draft], 690), 'text', panel)!;
+  expect(below.growsUp).toBe(false);
+  expect(below.y).toBeGreaterThan(390 + 151);
+
+  const large = { ...card('text', 70, 285), measured: { width: 378, height: 378 } };
+  const beside = placeAtCard(contextWith([...pictures, large], 690), 'text', panel)!;
+  expect(beside.x + beside.width).toBeLessThanOrEqual(200 + 690);
+  expect(beside.y).toBeGreaterThan(285 + 378);
+});

@@ -38,18 +38,12 @@ export function placeAtCard(
   if (!overlaps(card, { x: 0, y: 0, width, height })) return undefined;
   const board = { width, height };
   const cards = cardsOnStage(flow, board, nodeId);
-  const placeOn = (stage: Size, bar: Size) => {
-    const place = placeBar({ card, bar, side: 'bottom', stage, others: cards });
-    return place && { ...bar, ...place };
-  };
-  const widths = [size.width, ...narrowWidths.map((narrow) => Math.min(size.width, narrow))];
-  const onBoard = [size.height, Math.min(size.height, lowHeight)]
-    .flatMap((barHeight) => widths.map((barWidth) => ({ width: barWidth, height: barHeight })))
-    .map((bar) => placeOn(board, bar))
-    .find((place) => place && !overlaps(card, place));
-  // Only where it would hide the very card, it covers a part of the conversation.
-  const place = onBoard ?? placeOn({ width: window.innerWidth - left, height }, size);
-  if (!place) return undefined;
+  const place = sizesFor(size)
+    .map((bar) => {
+      const { cost, ...corner } = placeBar({ card, bar, side: 'bottom', stage: board, others: cards });
+      return { ...bar, ...corner, cost: cost + costOfLess(size, bar) };
+    })
+    .reduce((best, next) => (next.cost < best.cost ? next : best));
   const isBeside = place.y < card.y + card.height;
   const end = place.y + place.height;
   const growsUp = isBeside && (end <= card.y || (place.y + end) / 2 > height / 2);
@@ -59,7 +53,8 @@ export function placeAtCard(
     y: top + (growsUp ? end : place.y),
     width: place.width,
     growsUp,
-    maxHeight: Math.max(room, place.height),
+    // Where it is low, something lies around it.
+    maxHeight: place.height < size.height ? place.height : Math.max(room, place.height),
   };
 }
 
@@ -74,7 +69,16 @@ export function cardsOnStage(flow: FlowControl, stage: Size, nodeId = ''): reado
   return othersInView({ nodes, edges: flow.getEdges() }, { nodeId, viewport: flow.getViewport(), stage }) ?? [];
 }
 
-/** A long text can still be read so, and beside a card that fills the height of the canvas in the narrower one. */
+/** A text can still be written in a narrower or lower one, where the whole would lie over cards. */
+function sizesFor({ width, height }: Size): Size[] {
+  const heights = [height, ...lowHeights.filter((low) => low < height)];
+  const widths = [width, ...narrowWidths.filter((narrow) => narrow < width)];
+  return heights.flatMap((height) => widths.map((width) => ({ width, height })));
+}
+
 const narrowWidths = [380, 320];
-/** Some lines of a text that scrolls, and what stands around them. */
-const lowHeight = 200;
+/** The last has two lines of a text that scrolls, and what stands around them. */
+const lowHeights = [300, 200, 168];
+
+/** Compared with what it costs to lie on other cards. */
+const costOfLess = (whole: Size, less: Size) => (whole.width - less.width) / 200 + (whole.height - less.height) / 60;
