@@ -178,6 +178,8 @@ test('drafts are made, corrected by hand and by the agent, and ordered as the ca
     sources: [],
   });
 
+  // Not all of them are in sight where the window was left.
+  await user.press('vevaviView.fitView');
   for (const [at, title] of ['Poster', 'Banner'].entries()) {
     await user.cards(title).click();
     await user.press('directGeneration.submitWithPower');
