@@ -279,20 +279,24 @@ it('gives back the empty draft when undo takes back a free track, and the track 
   }
 });
 
-it('takes the frame of a group back with the picture for which it has grown', async () => {
+it('leaves the frame of a group as it is when a card in it gets a picture of another shape', async () => {
   const { services, vevaviId, sessionId, note, draft, picture, deliver } = openStudio();
   const { vevaviDocuments, vevaviGrouping, vevaviNodeCurrentRevisions, vevaviRevisions } = services;
   await deliver([{ ...picture('tall'), width: 1_000, height: 2_000 }], { targetNodeId: draft });
   const { groupId } = vevaviGrouping.createGroup(vevaviId, { title: 'Boats', nodeIds: [note, draft] });
-  const width = () => vevaviDocuments.findNodeRecord(vevaviId, groupId)!.data.width!;
-  const before = width();
+  const frame = () => {
+    const { position, data } = vevaviDocuments.findNodeRecord(vevaviId, groupId)!;
+    return [position, data.width, data.height];
+  };
+  const place = () => vevaviDocuments.findNodeRecord(vevaviId, draft)!.position;
+  const before = [frame(), place()];
   await deliver([{ ...picture('wide'), width: 2_000, height: 1_000 }], { targetNodeId: draft });
-  expect(width()).toBeGreaterThan(before);
+  expect(frame()).toEqual(before[0]);
   vevaviRevisions.restoreLatest(vevaviId, 'undo');
-  expect(width()).toBe(before);
+  expect([frame(), place()]).toEqual(before);
   const [wide] = vevaviDocuments.listNodeRevisions([draft]).get(draft)!;
   vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId: draft, revisionId: wide!.id });
-  expect(width()).toBe(before);
+  expect(frame()).toEqual(before[0]);
 });
 
 it('calls a card that has had one of several pictures after those that follow, and leaves its place in its group', async () => {

@@ -108,7 +108,6 @@ export interface PiArtifactCollectionDeliveryDependencies {
     | 'insertNode'
     | 'insertEdge'
     | 'recordArtifactVersion'
-    | 'resizeGroupsToMembers'
     | 'measuredVevaviNodeSizes'
     | 'vevaviWorkspace'
     | 'copy'
@@ -319,19 +318,12 @@ export class PiArtifactCollectionDeliveryService {
     const group = before.nodes.filter(({ id }) => id === target?.groupId).map(unfolded);
     const regroupedIds = groupByPlace(this.#deps, vevaviId, { nodes: group, cards: made });
     const raisedIds = layOnTop(documents, vevaviId, { nodeIds: madeIds });
-    const filled = documents.findDocumentNodes(vevaviId, target ? [target.id] : [])[0];
-    // Undo takes the frame back with the picture. A first one stays, and takes little more room than the draft.
-    const resizedGroupIds =
-      target?.currentRevisionId && target.groupId && filled && isLarger(filled, target)
-        ? host.resizeGroupsToMembers(vevaviId, [target.groupId], [target.id])
-        : [];
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     const changes = [
       ...changedVevaviNodeUpserts(documents, vevaviId, [
         ...placed.map(({ nodeId }) => nodeId),
         ...regroupedIds,
         ...raisedIds,
-        ...resizedGroupIds,
       ]),
       ...shownEdgeChanges({ nodes: before.nodes, edges }, { nodes, edges: documents.listDocumentEdges(vevaviId) }),
     ];
@@ -410,11 +402,6 @@ export class PiArtifactCollectionDeliveryService {
       agentRunId,
     };
   }
-}
-
-function isLarger(card: VevaviDocumentNode, before: VevaviDocumentNode): boolean {
-  const [size, earlier] = [estimateVevaviNodeSize(card), estimateVevaviNodeSize(before)];
-  return size.width > earlier.width || size.height > earlier.height;
 }
 
 /** A file may become the content of a text card. A picture, film or sound was meant for the draft that the card was. */

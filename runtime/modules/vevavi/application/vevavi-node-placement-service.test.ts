@@ -288,6 +288,29 @@ it.each<[string, { source: [number, number]; wall?: number; width: number }, (nu
   expect(found.map(({ x, y }) => (y === 200 ? x : `${x} ${y}`))).toEqual(places);
 });
 
+it.each<[string, { groupHeight?: number; others?: Rectangle[]; size: [number, number] }, [number, number]]>([
+  ['keeps its corner', { others: [rectangle(100, 400, 180, 101)], size: [101, 180] }, [100, 100]],
+  ['stays in its group', { groupHeight: 250, size: [101, 180] }, [100, 78]],
+  ['sticks out of a group without room', { groupHeight: 219, size: [101, 180] }, [100, 100]],
+  ['gives way to what is below', { others: [rectangle(100, 250, 180, 101)], size: [101, 180] }, [100, 44]],
+  ['is as large', { others: [rectangle(120, 120, 180, 101)], size: [180, 101] }, [100, 100]],
+  ['lay upon others', { others: [rectangle(120, 120, 180, 101)], size: [101, 180] }, [100, 100]],
+])('leaves a card that gets a picture of another shape where it is, if it %s', (_case, given, place) => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const { groupHeight, others = [], size } = given;
+  const [width, height] = size;
+  const group: FixtureNode = { id: 'group', kind: 'group', x: 60, y: 20, data: { width: 500, height: groupHeight } };
+  addNodes(
+    ...(groupHeight ? [group] : []),
+    { id: 'card', x: 100, y: 100, data: { width: 180, height: 101 }, ...(groupHeight && { groupId: 'group' }) },
+    ...others.map(({ x, y, ...data }, at) => ({ id: `${at}`, x, y, data })),
+  );
+  const placement = new VevaviNodePlacementService(canvas);
+  const origin = { sourceNodeIds: [], firstNodeId: 'card', isOfCard: true };
+  const [found] = placement.nextForResults(sessionId, [{ width, height }], origin);
+  expect([found!.x, found!.y]).toEqual(place);
+});
+
 it('lays further results partly out of sight rather than upon other cards', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   const poster = { width: 200, height: 300 };
@@ -566,6 +589,27 @@ it('lays what a tool makes from a photo upon no other: into free room in sight, 
   };
   expect(place(4, '1 0')).toEqual({ isFree: true, seen: 1 });
   for (const source of ['0 0', '1 2', '2 5']) expect(place(6, source)).toEqual({ isFree: true, seen: 0 });
+});
+
+it('puts what a tool makes close to the edge of the view rather than partly beyond it', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  const cards = {
+    source: rectangle(317, 441, 179, 101),
+    teapot: rectangle(152, 596, 117, 154),
+    flower: rectangle(568, 483, 135, 134),
+    text: rectangle(375, 685, 220, 64),
+  };
+  addNodes(
+    { id: 'group', kind: 'group', x: 49, y: 120, data: { width: 647, height: 310 } },
+    ...Object.entries(cards).map(([id, { x, y, ...data }]) => ({ id, x, y, data })),
+  );
+  const placement = new VevaviNodePlacementService(canvas);
+  const bounds = rectangle(13, 26, 724, 831);
+  placement.see(sessionId, { visibleBounds: rectangle(48, 91, 654, 700), zoom: 0.92, stage: { bounds, bars: [] } });
+  const size = { width: 143, height: 126 };
+  const found = { ...size, ...placement.nextForTool(sessionId, 'source', size) };
+  expect(Object.values(cards).every((card) => overlapOf(card, found) === 0)).toBe(true);
+  expect(overlapOf(found, rectangle(0, 0, 750, 870))).toBe(size.width * size.height);
 });
 
 it('lays several files that are dropped on a full group where that has room, and if they stick out of it', () => {

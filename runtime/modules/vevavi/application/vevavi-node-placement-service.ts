@@ -191,7 +191,9 @@ export class VevaviNodePlacementService {
       // What is made for a card in a folded group comes into that.
       const canvas = drawn.withOpenGroup(filled.groupId);
       const [size, ...others] = sizes;
-      const place = inWhole(placeOfFilled(canvas, { node: filled, sizes, sourceNodeIds }));
+      // A finished card does not give way to the tool bars under which it may lie just now.
+      const around = filled.data.draft ? canvas : this.#open(sessionOrVevaviId, 'hand').withOpenGroup(filled.groupId);
+      const place = inWhole(placeOfFilled(around, { node: filled, sizes, sourceNodeIds }));
       if (others.length === 0) return [place];
       const after = canvas.with(filled.id, { ...place, ...size! });
       const first = after.cards.find(({ id }) => id === firstNodeId)!;

@@ -132,7 +132,7 @@ const closeToHand = 48;
 export function freeBeside(card: Rectangle, around: AroundHand): Point | undefined {
   const others = new RectangleGrid(around.taken);
   const near = (isRight: (card: Rectangle) => boolean) =>
-    nearest([[card]], { group: around.group, reach: half, isRight })?.[0];
+    nearest([[card]], { area: around.inside, group: around.group, reach: half, isRight })?.[0];
   return (
     near((place) => others.isFree(titleRoom(place))) ??
     near((place) => others.isFree(captionRoom(place))) ??

@@ -1,11 +1,15 @@
 import type { Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { titleRoom } from '../../../../shared/vevavi/room-in-sight.js';
 import type { CanvasCard, CanvasInSight, Wish } from './canvas-in-sight.js';
 import { inRows, resultsInRow, sidesOf } from './places-in-order.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, movedTo, overlapOf } from './rectangles.js';
+import { boundsOf, grownBy, movedTo, overlapOf } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { groupEdges, openGroups } from './vevavi-group-frames.js';
+
+/** What pages leave free at the sides of the view, in pixels of the screen. */
+const edge = 12;
 
 /** What it counts, in pixels of way, when results lie beyond other cards, in shorter rows, out of sight, or before the first. */
 const worth = { neighbour: 300, row: 32, sight: 250, order: 500 };
@@ -70,10 +74,25 @@ function bestBesideFirst(
     );
   };
   const behind = behindFirst(first, sizes).filter(isFree);
-  const blocks = [...behind.map((cards) => ({ cards, cost: 0 })), ...inFreeRoom(canvas, first, sizes, order > 0)]
+  const inRoom = inFreeRoom(canvas, first, sizes, order > 0);
+  // Between other cards and the edge of the view there may be room for exactly this.
+  const atEdge = inRoom
+    .map(({ cards, cost }) => ({ cards: view ? broughtInto(grownBy(edge / canvas.zoom, view), cards) : cards, cost }))
+    .filter(({ cards }) => cards.every((card) => others.isFree(titleRoom(card))));
+  const blocks = [...behind.map((cards) => ({ cards, cost: 0 })), ...inRoom, ...atEdge]
     .filter(({ cards }) => isOnOneSide(cards))
     .map(({ cards, cost }) => ({ cards, cost: cost + costOf(cards) }));
   return blocks.reduce((best, one) => (one.cost < best.cost - 1 ? one : best)).cards;
+}
+
+/** Moved by as little as brings them into the area, as far as they have room there. */
+function broughtInto({ x, y, width, height }: Rectangle, cards: readonly Rectangle[]): Rectangle[] {
+  const block = boundsOf(cards);
+  const place = {
+    x: Math.max(x, Math.min(block.x, x + width - block.width)),
+    y: Math.max(y, Math.min(block.y, y + height - block.height)),
+  };
+  return movedTo(place, cards);
 }
 
 /** Where a tool lays what it makes from this card, as a block of this size. */
