@@ -15,6 +15,7 @@ import { Fold } from '../../app/ui/fold.js';
 import { Icon } from '../../app/ui/icon.js';
 import { useMeantClicks } from '../../app/ui/use-meant-clicks.js';
 import type { ComposerReference } from '../references/composer-reference.js';
+import { withoutIds } from '../references/named-with-id.js';
 import { ReferencePicture } from '../references/reference-picture.js';
 import { InteractionPromptBlock } from './interaction-prompt-block.js';
 import { chosenValues, type InteractionValues, keepChosenValues } from './interaction-request.js';
@@ -81,7 +82,9 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
           {plan}
         </>
       )}
-      {response?.source === 'message' && response.message && <p className="plan__message">{response.message}</p>}
+      {response?.source === 'message' && response.message && (
+        <p className="plan__message">{withoutIds(response.message)}</p>
+      )}
       {response?.executionMode && isGeneration && (
         <p className="row plan__choice">
           <Icon name="check" className="icon--small" />

@@ -7,6 +7,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { ComposerReference } from '../references/composer-reference.js';
+import { namedWithId } from '../references/named-with-id.js';
 import type { VevaviSelection } from '../references/vevavi-references.js';
 import { composerDrafts, type Draft, type Typing, withoutPreviews, withText } from './composer-drafts.js';
 import { withPlainSlash } from './menu-queries.js';
@@ -119,8 +120,8 @@ export function useComposer(input: {
         nodeIds,
         /** The text for a reader who gets no cards with it: it says itself which ones are meant. */
         textWithCards: [
-          named((id, title) => nameWithId({ token: id, title })),
-          ...references.filter(({ token }) => !written.text.includes(token)).map(nameWithId),
+          named((id, title) => namedWithId({ token: id, title })),
+          ...references.filter(({ token }) => !written.text.includes(token)).map(namedWithId),
         ].join('\n'),
         /** Call one of these when it is known what has become of the message. Until then it outlives the window. */
         arrived: () => sentMessages.forget(sent),
@@ -136,8 +137,6 @@ export function useComposer(input: {
 }
 
 const nothing: ComposerReference[] = [];
-
-const nameWithId = ({ token, title }: Pick<ComposerReference, 'token' | 'title'>) => `“${title}” (${token})`;
 
 /** Says of a card whether it has left the canvas. */
 function missingCards(replica: WorkspaceReplica): (card: ComposerReference) => boolean {

@@ -321,7 +321,8 @@ test('what has been sent is in sight, whatever was dragged or scrolled before', 
     await before();
     await page.locator('.composer__editor').press('Enter');
     await answer(page, name, 12);
-    expect([name, (await view(page)).toEnd]).toEqual([name, 0]);
+    // A busy machine draws the last line a little later.
+    await expect.poll(async () => [name, (await view(page)).toEnd]).toEqual([name, 0]);
   }
   await page.close();
 });

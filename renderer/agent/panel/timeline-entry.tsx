@@ -13,6 +13,7 @@ import { plainText } from '../approvals/plain-text.js';
 import { copyMessage } from '../composer/composer-clipboard.js';
 import { TimelineMessageBody } from '../composer/timeline-message-body.js';
 import { type ComposerReference, displayTitle } from '../references/composer-reference.js';
+import { withoutIds } from '../references/named-with-id.js';
 import { withoutGenerationSettings } from '../references/node-work.js';
 import { activityFailure, systemActivityText } from '../timeline/activity-texts.js';
 import { AgentAssistantItem } from '../timeline/agent-assistant-item.js';
@@ -112,7 +113,7 @@ function MessageEntry({
       </div>
     );
   }
-  const written = withoutGenerationSettings(content);
+  const written = withoutIds(withoutGenerationSettings(content));
   const own = message.references?.map(({ nodeId, marker, title }): ComposerReference => {
     const card = references.find(({ token }) => token === nodeId);
     // A card without a title is called by what it is now.

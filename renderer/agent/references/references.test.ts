@@ -6,6 +6,7 @@ import { translate } from '../../app/locale/translate.js';
 import { run } from '../../testing/conversation-states.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 import { activeSkillToken, chipLabel, textWithTokens } from './composer-reference.js';
+import { namedWithId, withoutIds } from './named-with-id.js';
 import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext, withoutGenerationSettings } from './node-work.js';
 import { activityRun, conversationActivities, conversationRuns } from './run-classification.js';
 import { vevaviNodeReferences, vevaviSelectionReferences } from './vevavi-references.js';
@@ -57,6 +58,12 @@ test('texts name cards and skills by tokens', () => {
     ...['zh', 'zh'],
     ...['en', undefined],
   ]);
+});
+
+test('an answer tells the agent which card it names, and its user only the name', () => {
+  const named = namedWithId({ token: '297ad2c9-64c8-4f3e-9b57-0d2f1a6be3aa', title: 'cup (2).png' });
+  expect(named).toContain('297ad2c9');
+  expect(withoutIds(`Like ${named}, please`)).toBe('Like “cup (2).png”, please');
 });
 
 test('work at one card says what to do with it and from what', () => {
