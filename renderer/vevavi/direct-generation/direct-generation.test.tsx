@@ -397,6 +397,14 @@ test.each<[string, Partial<DirectGenerationBarInput>, string]>([
     'Without 1 text',
   ],
   [
+    'names a short text, which goes along as its title',
+    {
+      node: card('sign', { draft: { requestedKind: 'image', prompt: `A sign: ${promptReferenceToken('menu')}` } }),
+      referenceNodes: [card('menu', { contentKind: 'text', title: 'Iced coffee', description: 'Iced coffee' })],
+    },
+    'Uses points',
+  ],
+  [
     'has nothing for its model to change',
     {
       node: card('clean', {

@@ -28,18 +28,15 @@ export function generationOutlook(order: GenerationOrder): {
   values?: MessageValues;
   isRefused?: boolean;
 } {
-  const { model, written, parameters, node, references } = order;
+  const { model, parameters, references } = order;
   if (references.length > commandLimits.directReferences) {
     return { key: 'directGeneration.tooManyReferences', isRefused: true };
   }
-  const cards = cardsForModel(node, references).map(({ id, data: { title, items = [] } }) => ({ id, title, items }));
-  const items = cards.flatMap((card) => card.items);
-  const media = mediaForModel(model, items);
+  const { items, media, prompt } = asModelReads(order);
   // Models that need no words change what they are given.
   if (model.promptRequired === false && media.length === 0) {
     return { key: 'directGeneration.nothingToChange', isRefused: true };
   }
-  const prompt = promptForModel(written, { cards, media });
   const options = model.options.map(({ name, defaultValue }) => ({ name, value: parameters[name] ?? defaultValue }));
   const { length } = new TextEncoder().encode(generationArguments(model, { prompt, media, options }).join('\0'));
   if (length > longestArguments) return { key: 'directGeneration.promptTooLong', isRefused: true };
@@ -47,42 +44,44 @@ export function generationOutlook(order: GenerationOrder): {
   if (model.acceptsImages && pictures > model.maxImages) {
     return { key: 'directGeneration.firstPictures', values: { count: model.maxImages, total: pictures } };
   }
-  const leftOut = leftOutReferences(written, references, media);
+  const leftOut = leftOutReferences(prompt, references, media);
   return leftOut
     ? { key: `directGeneration.without.${leftOut.kind}`, values: { count: leftOut.count } }
     : { key: 'directGeneration.requiresPower' };
 }
 
+/** What the model gets of the references, and the prompt that names them to it. */
+function asModelReads({ model, written, node, references }: Omit<GenerationOrder, 'parameters'>) {
+  const cards = cardsForModel(node, references).map(({ id, data: { title, items = [] } }) => ({ id, title, items }));
+  const items = cards.flatMap((card) => card.items);
+  const media = mediaForModel(model, items);
+  return { items, media, prompt: promptForModel(written, { cards, media }) };
+}
+
 /** Most models see pictures alone. Nobody should pay for a film that has nothing to do with the one it refers to. */
-function leftOutReferences(written: string, references: readonly VevaviNode[], media: readonly GenerationMedia[]) {
+function leftOutReferences(prompt: string, references: readonly VevaviNode[], media: readonly GenerationMedia[]) {
   const items = references.flatMap(({ data }) => data.items ?? []);
   const mediaLeftOut = (['video', 'audio'] as const).map((kind) => {
     const referenced = items.filter((item) => item.kind === kind && item.assetRef).length;
     return { kind, count: referenced - media.filter(({ flag }) => flag === `--${kind}`).length };
   });
-  const texts = { kind: 'text' as const, count: references.filter((node) => isUnsaid(node, written)).length };
+  const texts = { kind: 'text' as const, count: references.filter((node) => isUnsaid(node, prompt)).length };
   return [...mediaLeftOut, texts].find(({ count }) => count > 0);
 }
 
 /** Models read a text only where the prompt repeats it. */
-function isUnsaid(node: VevaviNode, written: string): boolean {
+function isUnsaid(node: VevaviNode, prompt: string): boolean {
   const words = isTextCard(node) ? wordsOfCard(node) : undefined;
-  return words !== undefined && (words === '' || !written.includes(words));
+  return words !== undefined && (words === '' || !prompt.includes(words));
 }
 
 /** The references of which the model gets nothing: it takes the first ones alone, or none of their kind. */
-export function unusedReferences({
-  model,
-  written,
-  node,
-  references,
-}: Omit<GenerationOrder, 'parameters'>): ReadonlySet<string> {
-  const filesOf = ({ data }: VevaviNode) => (data.items ?? []).filter(({ assetRef }) => assetRef);
-  const media = mediaForModel(model, cardsForModel(node, references).flatMap(filesOf));
+export function unusedReferences(order: Omit<GenerationOrder, 'parameters'>): ReadonlySet<string> {
+  const { media, prompt } = asModelReads(order);
   const taken = new Set(media.map(({ versionId }) => versionId));
   const isUnused = (reference: VevaviNode) => {
-    const files = filesOf(reference);
-    return files.length ? !files.some(({ assetRef }) => taken.has(assetRef!.versionId)) : isUnsaid(reference, written);
+    const files = (reference.data.items ?? []).flatMap(({ assetRef }) => assetRef ?? []);
+    return files.length ? !files.some(({ versionId }) => taken.has(versionId)) : isUnsaid(reference, prompt);
   };
-  return new Set(references.filter(isUnused).map(({ id }) => id));
+  return new Set(order.references.filter(isUnused).map(({ id }) => id));
 }
