@@ -34,6 +34,16 @@ test('a text is written beside its card, which stays in sight, and a press elsew
   await editor.getByRole('button', { name: 'Restore the viewer size' }).click();
   // Longer than a double click takes.
   await page.waitForTimeout(500);
+  // Whoever looks elsewhere on the canvas goes on writing.
+  await page.getByRole('button', { name: 'Zoom out' }).click();
+  const before = await card.boundingBox();
+  await page.mouse.move(400, 100);
+  await page.mouse.down({ button: 'middle' });
+  await page.mouse.move(430, 130, { steps: 3 });
+  await page.mouse.up({ button: 'middle' });
+  expect(await card.boundingBox()).not.toEqual(before);
+  await page.keyboard.type('## Later');
+  expect(await field.evaluate((text: HTMLTextAreaElement) => text.value || text.textContent)).toContain('## Later');
   await page.mouse.click(3, 3);
   await editor.waitFor({ state: 'detached' });
   await page.close();

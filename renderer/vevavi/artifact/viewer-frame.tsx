@@ -50,12 +50,15 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
   // The second half of a double click falls on what the first has opened.
   const isLater = ({ timeStamp }: { timeStamp: number }) => timeStamp - openedAt > doubleClickMs;
   const leave = useEffectEvent((event: Event) => {
-    if (isLater(event) && !dialog.current?.contains(event.target as Node)) onClose();
+    if (isLater(event) && !movesView(event) && !dialog.current?.contains(event.target as Node)) onClose();
   });
   // The canvas around it goes on as ever: a press there closes it, and takes hold of a card as well.
   const isBesideCanvas = isPlaced && phase !== 'closing';
   useEffect(
-    () => (isBesideCanvas ? hear(window, { pointerdown: leave, drop: leave }, { capture: true }) : undefined),
+    () =>
+      isBesideCanvas
+        ? hear(window, { pointerdown: leave, drop: leave, mousedown: keepFocus }, { capture: true })
+        : undefined,
     [isBesideCanvas],
   );
   useEffect(() => {
@@ -98,6 +101,16 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
       </div>
     </div>
   );
+}
+
+/** Whoever only looks elsewhere goes on writing. */
+const movesView = (event: Event) =>
+  event instanceof MouseEvent &&
+  (event.button === 1 ||
+    (event.target instanceof Element && event.target.closest('.stage-views button:not([aria-pressed])') !== null));
+
+function keepFocus(event: Event): void {
+  if (movesView(event)) event.preventDefault();
 }
 
 function usePlace(dialog: RefObject<HTMLElement | null>, placeFor: ViewerFrameProps['placeFor']) {
