@@ -107,7 +107,7 @@ test('drafts are made, corrected by hand and by the agent, and ordered as the ca
   const drafts = [poster, flyer, banner].map((draft) => ({ ...draft, requestedKind: 'image', generation }));
   await letAgent(application, ...drafts.map((draft): [string, object] => ['vevavi_create_node', draft]));
   await say(application, user, 'Make a poster, a flyer and a banner. Only make the drafts.');
-  await user.press('vevaviView.fitView');
+  await user.showAll();
   await user.cards('Put jar.png onto the deck of ferry.png').waitFor();
 
   // By hand. The message leaves right after the last letter.
@@ -179,7 +179,7 @@ test('drafts are made, corrected by hand and by the agent, and ordered as the ca
   });
 
   // Not all of them are in sight where the window was left.
-  await user.press('vevaviView.fitView');
+  await user.showAll();
   for (const [at, title] of ['Poster', 'Banner'].entries()) {
     await user.cards(title).click();
     await user.press('directGeneration.submitWithPower');

@@ -55,7 +55,7 @@ test('a picture is cropped, split and enlarged at its card, also when the applic
   // The card shows small copies of it, as sharp as the view needs them.
   const shown = user.cards('resized').locator('.asset-tile img');
   const widths = () => shown.evaluateAll((all) => (all as HTMLImageElement[]).map(({ naturalWidth }) => naturalWidth));
-  await user.press('vevaviView.fitView');
+  await user.showAll();
   await expect.poll(widths).toEqual([250]);
   await user.cards('resized').hover();
   await user.page.keyboard.down('Control');

@@ -62,6 +62,19 @@ export class User {
     await this.cards().first().waitFor();
   }
 
+  /** Shows the whole canvas, and waits until it stands still. */
+  async showAll(): Promise<void> {
+    await this.press('vevaviView.fitView');
+    const view = this.page.locator('.react-flow__viewport');
+    let before: string | null = null;
+    const rests = async () => {
+      const last = before;
+      before = await view.getAttribute('style');
+      return before === last;
+    };
+    await expect.poll(rests, { interval: 300 }).toBe(true);
+  }
+
   cards(text?: string | RegExp): Locator {
     return this.page.locator('.react-flow__node', { hasText: text });
   }
@@ -109,7 +122,7 @@ export class User {
 
   /** Opens a tool for the picture of a card. */
   async startImageTool(picture: string, tool: MessageKey): Promise<void> {
-    await this.press('vevaviView.fitView');
+    await this.showAll();
     await this.cards(picture).first().click();
     const more = this.button('vevavi.nodeTools.more');
     await more.waitFor();
