@@ -102,7 +102,8 @@ const legacyTexts: readonly (readonly [RuntimeErrorCode, RegExp])[] = [
   // What a start writes about runs that it cannot take up again.
   ['agent_run_interrupted', /^execution was interrupted without a recovery checkpoint$|^执行已中断，且没有恢复检查点$/],
   ['agent_run_interrupted', /^the write step was interrupted and needs confirmation$|^写入步骤已中断，需要确认$/],
-  ['agent_run_interrupted', /^the app restart interrupted this operation|^应用重启中断了此操作/],
+  // The question before it had no answer yet, so nothing was begun that could have failed.
+  ['operation_aborted', /^the app restart interrupted this operation|^应用重启中断了此操作/],
 ];
 
 export function runtimeErrorDetailFromLegacyText(value: unknown): RuntimeErrorDetail | undefined {

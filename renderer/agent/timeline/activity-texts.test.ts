@@ -80,15 +80,13 @@ test.each(supportedLocales)('what a crash has left says in %s what happened and 
     tool({ id: recoveryActivityId('run'), kind: 'system', status, content: persistedConversationCopy(locale, key) });
   const waiting = left('completed', 'recovery.piWaitingAfterRestart');
   expect(systemActivityText(waiting, t)).toBe(t('agent.run.interrupted'));
-  for (const key of [
-    'recovery.toolInterruptedNoCheckpoint',
-    'recovery.writeNeedsConfirmation',
-    'approval.interrupted',
-  ] as const) {
+  for (const key of ['recovery.toolInterruptedNoCheckpoint', 'recovery.writeNeedsConfirmation'] as const) {
     const { message, guidance } = agentErrorCopy(activityFailure(left('failed', key)), t);
     expect(message).toBe(t('agentError.detail.agent_run_interrupted.message'));
     expect(guidance).toBe(t('agentError.detail.agent_run_interrupted.guidance'));
   }
+  const unanswered = agentErrorCopy(activityFailure(left('failed', 'approval.interrupted')), t);
+  expect(unanswered.message).toBe(t('agentError.cancelled.message'));
 });
 
 test('a failure is known from its record, or else from what the tool said', () => {

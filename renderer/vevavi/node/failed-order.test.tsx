@@ -2,6 +2,8 @@
 import { act } from 'react';
 import { expect, test } from 'vitest';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { supportedLocales } from '../../../shared/copy/locale.js';
+import { persistedConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import { run } from '../../testing/conversation-states.js';
 import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
@@ -47,6 +49,14 @@ test.each([
   ['has been ordered again', [run('running', 1, { ...order, id: 'next' }), run('failed', 5, order)], 100],
   ['has come since', [run('failed', 5, order)], 2],
   ['was stopped', [run('failed', 5, { ...order, detail: 'The request was cancelled' })], 100],
+  ...supportedLocales.map(
+    (locale) =>
+      [
+        `still had its question when the application was closed in ${locale}`,
+        [run('failed', 5, { ...order, detail: persistedConversationCopy(locale, 'approval.interrupted') })],
+        100,
+      ] as const,
+  ),
 ])('a finished card says nothing of a failure when its new version %s', async (_, runs, filledAgo) => {
   const page = await open(runs, filledAgo);
   expect(page.card('a').textContent).not.toContain('Failed');
