@@ -531,6 +531,19 @@ test.each([
   expect(steps.filter((type) => /cancel|undo|remove/.test(type))).toEqual(expected);
 });
 
+test.each([
+  ['goes with the card that the same press has made', [], ['vevavi.undo']],
+  ['leaves the card when that was ordered before', [run('cancelled', 60, { vevaviNodeId: 'a' })], ['agent.cancel']],
+])('undo of the order of a tool %s', async (_, earlier, expected) => {
+  const draft = { requestedKind: 'image', apiTool: { kind: 'expand-image', sourceVersionId: 'v' } } as const;
+  const data = { title: 'Expand', items: undefined, draft };
+  const order = run('running', 0, { vevaviNodeId: 'a', title: 'Direct image expansion' });
+  const session = { runs: [order, ...earlier] };
+  const page = await openVevavi({ nodes: [sampleNode({ id: 'a', kind: 'instruction', data })], session });
+  await page.key('z', ctrl, page.card('a'));
+  expect(page.desktop.commands.flatMap(({ type }) => type.match(/.*(cancel|undo)$/)?.[0] ?? [])).toEqual(expected);
+});
+
 test('undo stops an order right after the yes to it, also when something else was done since the question', async () => {
   const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image', prompt: 'A boat' } } as const;
   const asked = run('waiting_approval', 60, {

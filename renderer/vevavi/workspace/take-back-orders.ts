@@ -6,6 +6,7 @@ import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isDirectGenerationRun, isUnderWay } from '../rules/direct-generation-runs.js';
 import { isTextGenerationNode } from '../rules/generation-nodes.js';
+import { nodeDraft } from '../rules/node-content.js';
 
 type Shown = Pick<VevaviContext, 'conversation' | 'snapshot'>;
 
@@ -22,6 +23,15 @@ const askedOf = ({ snapshot }: Shown): AgentRun[] =>
 
 export const lastOrderOf = (shown: Shown): AgentRun | undefined =>
   [...openOrders(shown), ...askedOf(shown)].sort((one, other) => (orderedAt(one) < orderedAt(other) ? 1 : -1))[0];
+
+/** A paid tool makes a card and orders its picture with one press. Who orders it again takes back that order alone. */
+export function isMadeWithCard({ conversation, snapshot }: Shown, { vevaviNodeId, createdAt }: AgentRun): boolean {
+  const card = conversation?.nodes.find(({ id }) => id === vevaviNodeId);
+  const orders = snapshot?.activeSession?.runs.filter((run) => run.vevaviNodeId === vevaviNodeId);
+  const change = conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
+  const isFirst = orders?.length === 1 && !(change && change.createdAt > createdAt);
+  return isFirst && card !== undefined && nodeDraft(card)?.apiTool !== undefined;
+}
 
 export function lastOrderedAt(shown: Shown): string | undefined {
   const order = lastOrderOf(shown);

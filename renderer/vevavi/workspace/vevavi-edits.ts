@@ -42,6 +42,7 @@ import { tellOfDeletedCanvas } from './deleted-canvas.js';
 import { canMark, isMarkedAgain, noteMarks } from './marks-of-steps.js';
 import {
   hasGoneOnSince,
+  isMadeWithCard,
   lastOrderedAt,
   lastOrderOf,
   openOrders,
@@ -65,7 +66,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   if (beside) await goOnAtPrompt(context, beside);
   if (beside || (direction === 'redo' && hasGoneOnSince(context))) return;
   const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
-  if (lastOrder) {
+  if (lastOrder && !isMadeWithCard(context, lastOrder)) {
     await takeBackOrders(context, [lastOrder]);
     if (isDirectGenerationRun(lastOrder) || !hasLeftWork(context, lastOrder)) return;
   }
