@@ -10,8 +10,12 @@ export function vevaviGeometryChanges(
   nodeIds: readonly string[],
 ): VevaviNodeGeometryChange[] {
   return documents.findDocumentNodes(vevaviId, nodeIds).map((node) => {
-    const { width, height, layer, openLayer } = node.data;
-    const set = { ...(layer !== undefined && { layer }), ...(openLayer !== undefined && { openLayer }) };
+    const { width, height, layer, openLayer, fitsWords } = node.data;
+    const set = {
+      ...(layer !== undefined && { layer }),
+      ...(openLayer !== undefined && { openLayer }),
+      ...(fitsWords !== undefined && { fitsWords }),
+    };
     const hasDataSize = typeof width === 'number' && typeof height === 'number';
     return {
       ...placeOf(node),

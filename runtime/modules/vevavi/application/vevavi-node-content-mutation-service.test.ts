@@ -3,6 +3,7 @@ import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 import type { FixtureNode } from '../../../testing/vevavi-fixture.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
+import { VevaviNodeGeometryMutationService } from './vevavi-node-geometry-mutation-service.js';
 
 /** Opens a canvas with the text card "plan", which has a file. */
 function openWithPlan(options?: Parameters<typeof openVevaviContent>[0]) {
@@ -257,20 +258,44 @@ describe('a text that needs more room', () => {
     for (const heights of [write(group), write(group, 'run', 'plan')]) expect(heights).toEqual([142, 142]);
   });
 
-  it.each<[string, correction: string, size: [number, number], neighbour?: FixtureNode]>([
-    ['as wide as it was', '方案 A · 晴雪，适合贴在店门口和邻近茶馆', [106, 104]],
-    ['as wide as it was with fewer words', '方案 A', [106, 44]],
-    ['wider where it would be too high', '贴在店门口'.repeat(12), [220, 104]],
-    ['as wide as it was beside another', '贴在店门口'.repeat(12), [106, 224], { id: 'beside', x: 150 }],
-  ])('is %s when it is corrected', (_case, correction, size, neighbour) => {
-    const { addNodes, content, vevaviId, documents, shown, stored } = openVevaviContent();
-    addNodes({ id: 'caption', kind: 'instruction', data: { title: '', draft: {} } }, ...(neighbour ? [neighbour] : []));
+  const openWithCaption = (...neighbours: FixtureNode[]) => {
+    const canvas = openVevaviContent();
+    canvas.addNodes({ id: 'caption', kind: 'instruction', data: { title: '', draft: {} } }, ...neighbours);
     const write = (text: string) => {
-      content.fillText(vevaviId, { nodeId: 'caption', text });
-      const { width, height } = estimateVevaviNodeSize(documents.findActiveDocumentNode(vevaviId, 'caption')!);
+      canvas.content.fillText(canvas.vevaviId, { nodeId: 'caption', text });
+      const { width, height } = estimateVevaviNodeSize(canvas.node('caption'));
       return [width, height];
     };
-    expect([write('方案 A · 晴雪'), write(correction)]).toEqual([[106, 44], size]);
+    return { ...canvas, write };
+  };
+  const long60 = '贴在店门口'.repeat(12);
+
+  it.each<[string, correction: string, size: [number, number], neighbour?: FixtureNode]>([
+    ['as wide as its words', '方案 A · 晴雪，贴在店门口', [184, 44]],
+    ['as wide as it was with fewer words', '方案 A', [106, 44]],
+    ['higher where it would be too wide', long60, [220, 104]],
+    ['no wider than it has room', long60, [176, 144], { id: 'beside', x: 200 }],
+    ['wider rather than cut off', long60, [220, 76], { id: 'below', y: 100 }],
+  ])('is %s when it is corrected', (_case, correction, size, ...neighbours) => {
+    const { write, shown, stored } = openWithCaption(...neighbours.flatMap((neighbour) => neighbour ?? []));
+    expect([write('方案 A · 晴雪'), write(correction), write(correction.replace('贴', '挂'))]).toEqual([
+      [106, 44],
+      size,
+      size,
+    ]);
+    expect(shown()).toEqual(stored());
+  });
+
+  it('stays as wide as the user has made it', () => {
+    const { write, shown, stored, ...canvas } = openWithCaption();
+    write('方案 A · 晴雪');
+    const size = { width: 120, height: 44 };
+    new VevaviNodeGeometryMutationService(canvas).resize({
+      sessionOrVevaviId: canvas.vevaviId,
+      nodeId: 'caption',
+      ...size,
+    });
+    expect(write('方案 A · 晴雪，贴在店门口')).toEqual([120, 64]);
     expect(shown()).toEqual(stored());
   });
 });

@@ -1,21 +1,20 @@
 import { statSync } from 'node:fs';
-import type { RequestedKind } from '../../../../shared/contracts/foundation.js';
+import type { Rectangle, RequestedKind, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeData, VevaviNodeGenerationSpec, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { isNodeText, isTextFileName } from '../../../../shared/files/node-text-files.js';
 import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from '../domain/vevavi-document.js';
-import { heightAbove, newlyCovered } from '../layout/newly-covered.js';
+import { heightAbove, newlyCovered, widthBeside } from '../layout/newly-covered.js';
 import { overlapOf } from '../layout/rectangles.js';
 import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import {
   estimateVevaviNodeSize,
   heightForNewText,
-  inEarlierWidth,
   resolveVevaviNodeSize,
-  unseenText,
   type VevaviNodeContent,
+  withoutGrownSize,
 } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -250,10 +249,10 @@ export class VevaviNodeContentMutationService {
   }
 
   /**
-   * Who corrects a word must not lose the last lines from sight. But the card covers nothing below for that. Nor does it leave
-   * the frame of its group, unless an agent has written: then the frame grows. It only gets wider where it would be too high
-   * otherwise and has room beside it. The first text may cover others, and lies on top. Answers the cards that have another
-   * layer.
+   * Who corrects a word must not lose the last lines from sight. Until somebody has resized the card, it gets wider for them, as
+   * far as it has room beside it, and then higher. But it covers no other card for that. Nor does it leave the frame of its
+   * group, unless an agent has written: then the frame grows. The first text may cover others, and lies on top. Answers the
+   * cards that have another layer.
    */
   #growWithText(vevaviId: string, before: VevaviDocumentNode, written: VevaviNodeContent, isByHand: boolean): string[] {
     const { documents, host } = this.#deps;
@@ -262,24 +261,27 @@ export class VevaviNodeContentMutationService {
     const measuredSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
     // What was measured counts for the text that stood there then.
     const from = { x, y, ...resolveVevaviNodeSize(before, host.measuredVevaviNodeSizes(vevaviId, [before])) };
-    const grown = (after: VevaviNodeContent) => {
-      const estimated = estimateVevaviNodeSize(after);
-      const wished = { ...estimated, height: heightForNewText(before, after) ?? estimated.height };
-      const card = { node: before, from, to: { x, y, ...wished } };
-      return { after, estimated, wished, card, covered: newlyCovered(card, nodes, measuredSizes) };
-    };
-    const asWide = inEarlierWidth(before, from, written);
-    const isTooHigh = asWide !== written && Object.keys(unseenText(asWide)).length > 0;
-    const wider = isTooHigh ? grown(written) : undefined;
-    const { after, estimated, wished, card, covered } = wider?.covered.length === 0 ? wider : grown(asWide);
     const group = isByHand ? openGroups(nodes).find(({ id }) => id === before.groupId) : undefined;
-    const size = { ...wished, height: heightAbove(covered, card, group && groupBounds(group)) };
-    if (after !== written || size.height !== estimated.height) {
-      documents.updateNodeSize({ vevaviId, nodeId: after.id, ...size, data: { ...after.data, ...size } });
-    }
+    const frame = group && groupBounds(group);
+    const text = withoutGrownSize(written);
+    const own = estimateVevaviNodeSize(text);
+    const mayWiden = text.data.fitsWords === true && hasText(before);
+    const inWidth = (width: number): { size: Size; covered: readonly Rectangle[] } => {
+      const after = width === own.width ? text : { ...text, data: { ...text.data, width } };
+      const height = heightForNewText(before, after) ?? estimateVevaviNodeSize(after).height;
+      const card = { node: before, from, to: { x, y, width, height } };
+      const free = mayWiden ? widthBeside(card, nodes, measuredSizes, frame) : width;
+      if (free < width) return inWidth(free);
+      const covered = newlyCovered(card, nodes, measuredSizes);
+      return { size: { width, height: heightAbove(covered, card, frame) }, covered };
+    };
+    const { size, covered } = inWidth(mayWiden ? Math.max(from.width, own.width) : own.width);
+    const isOwn = size.width === own.width && size.height === own.height;
+    const data = isOwn ? text.data : { ...text.data, ...size };
+    if (data !== written.data) documents.updateNodeSize({ vevaviId, nodeId: written.id, ...size, data });
     if (!isByHand || !covered.some((other) => overlapOf(other, { x, y, ...size }) > 0)) return [];
-    documents.updateStoredNodeGeometry({ vevaviId, nodeId: after.id, ...size });
-    return layOnTop(documents, vevaviId, { nodeIds: [after.id], before: [before] });
+    documents.updateStoredNodeGeometry({ vevaviId, nodeId: written.id, ...size });
+    return layOnTop(documents, vevaviId, { nodeIds: [written.id], before: [before] });
   }
 
   /** Makes room in groups for what an agent has written. Who writes by hand changes no frame. */

@@ -156,7 +156,9 @@ export class VevaviNodeGeometryMutationService {
       reason: host.copy('vevavi.reason.resizeNode'),
       write: ({ changes, moves }) => {
         for (const { width, height } of changes) {
-          documents.updateNodeSize({ vevaviId, nodeId, width, height, data: { ...node!.data, width, height } });
+          // From now on, its words change nothing about its size.
+          const data = { ...node!.data, width, height, ...(node!.data.fitsWords && { fitsWords: false }) };
+          documents.updateNodeSize({ vevaviId, nodeId, width, height, data });
         }
         documents.updateNodePositions(vevaviId, moves);
         const groupDeps = this.#withoutSizeOf(nodeId);

@@ -43,3 +43,19 @@ export function heightAbove(covered: readonly Rectangle[], { from, to }: Growing
   const end = below.reduce((highest, { y }) => Math.min(highest, y - placementGap), edge);
   return Math.min(to.height, Math.max(from.height, end - from.y));
 }
+
+/** How wide the card can become beside what lies to the right, or in the frame. It never gets narrower for that. */
+export function widthBeside(
+  { node, from, to }: GrowingCard,
+  nodes: readonly VevaviDocumentNode[],
+  measuredSizes: VevaviNodeSizes,
+  frame?: Rectangle,
+): number {
+  const withGap = { ...to, width: to.width + placementGap };
+  const beside = newlyCovered({ node, from, to: withGap }, nodes, measuredSizes).filter(
+    ({ x }) => x >= from.x + from.width,
+  );
+  const edge = frame ? frame.x + frame.width - leastPadding : Infinity;
+  const end = beside.reduce((nearest, { x }) => Math.min(nearest, x - placementGap), edge);
+  return Math.min(to.width, Math.max(from.width, end - from.x));
+}

@@ -210,12 +210,10 @@ export function heightForNewText(before: VevaviNodeContent, after: VevaviNodeCon
   return heightForWholeText || textIsCut ? undefined : unseenText(after).heightForWholeText;
 }
 
-/** A card whose text is corrected as wide as it was before: others stand beside it. Only its first words decide how wide it is. */
-export function inEarlierWidth(before: VevaviNodeContent, drawn: Size, after: VevaviNodeContent): VevaviNodeContent {
-  const { draft, description, items } = before.data;
-  if (draft || !description || items?.length || !after.data.fitsWords || chosenLength(after.data.width)) return after;
-  const width = Math.max(drawn.width, estimateVevaviNodeSize(before).width);
-  return width === estimateVevaviNodeSize(after).width ? after : { ...after, data: { ...after.data, width } };
+/** The card without the size to which its words have led it. What somebody has given it stays. */
+export function withoutGrownSize(node: VevaviNodeContent): VevaviNodeContent {
+  const { width, height, ...data } = node.data;
+  return data.fitsWords && (width ?? height) !== undefined ? { ...node, data } : node;
 }
 
 export interface UnseenText {
