@@ -72,28 +72,24 @@ describe('a new card', () => {
     expect([groupFor('crop'), groupFor('split')]).toEqual(['group', undefined]);
   });
 
-  it('begins where the user points when it is a text, and its draft enlarges no group', () => {
-    const { addNodes, creations, vevaviId, node, host } = openVevaviContent();
+  it('begins where the user points, whatever it is to become, and the draft of a text enlarges no group', () => {
+    const { addNodes, creations, vevaviId, node } = openVevaviContent();
     const frame = { width: 300, height: 200 };
-    addNodes({ id: 'group', kind: 'group', data: frame });
-    host.vevaviPlacesAtHand = () => [{ x: 40, y: 400 }];
     const point = { x: 40, y: 150 };
-    const add = (requestedKind: 'text' | 'image') =>
-      node(creations.addDraft({ sessionOrVevaviId: vevaviId, position: point, isByUser: true, requestedKind }));
-    expect(add('text')).toMatchObject({ position: point, groupId: 'group' });
-    expect(node('group').data).toMatchObject(frame);
-    expect(add('image').position).toEqual({ x: 40, y: 400 });
+    addNodes({ id: 'group', kind: 'group', data: frame }, { id: 'photo', x: 50, y: 160 });
+    for (const requestedKind of ['text', 'image', 'video'] as const) {
+      const id = creations.addDraft({ sessionOrVevaviId: vevaviId, position: point, isByUser: true, requestedKind });
+      expect(node(id)).toMatchObject({ position: point, groupId: 'group' });
+      if (requestedKind === 'text') expect(node('group').data).toMatchObject(frame);
+    }
   });
 
   it('enlarges the group in which the user makes it without room, but over no other card', () => {
-    const { addNodes, creations, vevaviId, node, host, revisions, shown, stored } = openVevaviContent();
+    const { addNodes, creations, vevaviId, node, revisions, shown, stored } = openVevaviContent();
     const frame = { width: 400, height: 300 };
     addNodes({ id: 'group', kind: 'group', data: frame }, { id: 'beside', x: 420, data: { width: 100, height: 300 } });
-    const make = (x: number, y: number) => {
-      host.vevaviPlacesAtHand = () => [{ x, y }];
-      const position = { x: x + 50, y: y + 50 };
-      return creations.addDraft({ sessionOrVevaviId: vevaviId, position, isByUser: true, requestedKind: 'image' });
-    };
+    const make = (x: number, y: number) =>
+      creations.addDraft({ sessionOrVevaviId: vevaviId, position: { x, y }, isByUser: true, requestedKind: 'image' });
     expect(node(make(100, 200)).groupId).toBe('group');
     const grown = node('group').data;
     expect(grown.width).toBe(frame.width);

@@ -166,7 +166,7 @@ export class VevaviNodeCreationService {
     const step = this.#stepOf(vevaviId, masks[0]);
     const masked = step ? sources.find(({ id: sourceId }) => sourceId === besideIds[0]) : undefined;
     const position = input.position ?? (masked && placeBesideMask(this.#deps, vevaviId, masked, masks[0]!));
-    const put = position && card.isByUser ? this.#put(vevaviId, position, { data, card, sourceNodeIds }) : undefined;
+    const put = position && card.isByUser ? this.#put(vevaviId, position, card, sourceNodeIds) : undefined;
     const [sourceId] = data.draft?.imageTransform || data.draft?.apiTool ? besideIds : [];
     const next = () =>
       sourceId === undefined
@@ -198,21 +198,14 @@ export class VevaviNodeCreationService {
     return id;
   }
 
-  /** A text begins where the user points, however close that is to others: it is often the caption of a photo. */
-  #put(
-    vevaviId: string,
-    position: Point,
-    { data, card, sourceNodeIds }: { data: VevaviNodeData; card: Size; sourceNodeIds: readonly string[] },
-  ): { place: Point; hand: Point } {
-    const isAlone = sourceNodeIds.length === 0;
-    if (data.draft?.requestedKind === 'text' && isAlone) return { place: position, hand: position };
+  /** A new card begins where the user points, however close that is to others. A line ends in the middle of the card. */
+  #put(vevaviId: string, position: Point, card: Size, sourceNodeIds: readonly string[]): { place: Point; hand: Point } {
+    if (sourceNodeIds.length === 0) return { place: position, hand: position };
     const cardThere = { ...card, ...position };
-    // A line that is let go of ends in the middle of the new card.
-    const hand = isAlone ? position : middleOf(cardThere);
-    const put = { hand, sourceNodeIds, isMadeThere: isAlone };
-    const place = this.#deps.host.vevaviPlacesAtHand(vevaviId, [[cardThere]], put)[0]!;
+    const hand = middleOf(cardThere);
+    const place = this.#deps.host.vevaviPlacesAtHand(vevaviId, [[cardThere]], { hand, sourceNodeIds })[0]!;
     const placed = { ...card, ...place };
-    const isAtHand = isAlone || overlapOf(placed, { ...hand, width: 1, height: 1 }) > 0;
+    const isAtHand = overlapOf(placed, { ...hand, width: 1, height: 1 }) > 0;
     return { place, hand: isAtHand ? hand : middleOf(placed) };
   }
 

@@ -624,7 +624,7 @@ it('lays several files that are dropped on a full group where that has room, and
   expect(places.every(({ x }) => x >= 330 && x <= 350)).toBe(true);
 });
 
-it('takes a card wholly into the group under the hand: close by, or a new one wherever that has room', () => {
+it('takes a card wholly into the group under the hand where that has room close by', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   addNodes(
     { id: 'group', kind: 'group', x: 0, y: 0, data: { width: 700, height: 400 } },
@@ -632,14 +632,13 @@ it('takes a card wholly into the group under the hand: close by, or a new one wh
   );
   const placement = new VevaviNodePlacementService(canvas);
   placement.see(sessionId, { visibleBounds: rectangle(-100, -100, 1_000, 800), zoom: 1 });
-  const put = (x: number, y: number, isMadeThere = false) => {
+  const put = (x: number, y: number) => {
     const wished = rectangle(x - 75, y - 100, 150, 200);
-    return placement.atHand(sessionId, [[wished]], { hand: { x, y }, isMadeThere })[0];
+    return placement.atHand(sessionId, [[wished]], { hand: { x, y } })[0];
   };
   expect(put(600, 380)).toEqual({ x: 525, y: 188 });
   const onPhoto = { x: 150, y: 250 };
   expect(put(onPhoto.x, onPhoto.y)!.x).toBeLessThan(onPhoto.x);
-  expect(put(onPhoto.x, onPhoto.y, true)).toSatisfy(({ x, y }: Point) => x >= 320 && x <= 538 && y >= 44 && y <= 188);
 });
 
 it('lets what a tool makes come close to the edges of the view, clear of its tool bars', () => {

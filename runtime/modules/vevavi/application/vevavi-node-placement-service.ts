@@ -247,7 +247,7 @@ export class VevaviNodePlacementService {
   atHand(
     sessionOrVevaviId: string,
     wished: readonly Arrangement[],
-    { hand = middleOf(boundsOf(wished[0]!)), isGroup = false, sourceNodeIds = [], isMadeThere = false }: PutByHand = {},
+    { hand = middleOf(boundsOf(wished[0]!)), isGroup = false, sourceNodeIds = [] }: PutByHand = {},
   ): Point[] {
     const canvas = this.#open(sessionOrVevaviId, 'hand');
     const groups = isGroup ? [] : openGroups(canvas.groups);
@@ -264,9 +264,7 @@ export class VevaviNodePlacementService {
       besideGroups: frames.filter((frame) => !isUnderHand(frame)),
     };
     const bars = this.#sightOf(sessionOrVevaviId)?.stage?.bars ?? [];
-    const free =
-      placesInGroup(canvas, arrangements, { around, bars, hand, isMadeThere }) ??
-      freeBesideBars(arrangements, around, bars);
+    const free = placesInGroup(arrangements, { around, bars, hand }) ?? freeBesideBars(arrangements, around, bars);
     const endsLine = sourceNodeIds.length > 0;
     const isOnPurpose = !endsLine && arrangements.length === 1 && !areMany(arrangements);
     const close = free || isOnPurpose ? undefined : canvas.roomAtHand(arrangements, around);

@@ -228,16 +228,6 @@ export class CanvasInSight {
     return nearest;
   }
 
-  /** Free room in the part of this area that is in sight, as close as it can be to where the cards are. */
-  roomWithin(area: Rectangle, cards: Arrangement, taken: readonly Rectangle[]): Rectangle[] | undefined {
-    if (!this.#sight) return undefined;
-    const block = boundsOf(cards);
-    const visibleBounds = commonOf(this.#sight.visibleBounds, area);
-    if (!fitsInto(visibleBounds, block)) return undefined;
-    const place = new RoomInSight({ ...this.#sight, visibleBounds }, taken).find([block], { ...block, isByUser: true });
-    return place && movedTo(place, cards);
-  }
-
   /** Free room anywhere in sight, beside `placed` as well. What belongs to cards that lie elsewhere comes there, too. */
   roomInSight({ places, card, near }: Wish, placed: readonly Rectangle[] = []): Point | undefined {
     const isElsewhere = near.length > 0 && !near.some((other) => this.sees(other));

@@ -35,8 +35,6 @@ export interface PutByHand {
   isGroup?: boolean;
   /** Given for a card at the end of a line from these. */
   sourceNodeIds?: readonly string[];
-  /** Set for a new card that is wanted in the group under the hand rather than right there. */
-  isMadeThere?: boolean;
 }
 
 export interface AroundHand {
