@@ -152,7 +152,7 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
   else if (!prompt.nodeWork && isNewDrafted(view, session.id)) sessionId = await beginDrafted(window, session.id);
   if (!sessionId) return false;
   const isNew = sessionId !== session.id;
-  if (isNew) moveSent(view, newSessionDraftKey(session.id), sessionId);
+  if (prompt.newSession) moveSent(view, newSessionDraftKey(session.id), sessionId);
 
   if (parsePiSessionSlashCommand(prompt.prompt)) {
     const created = isNew && replica.getState().snapshot?.activeSession?.modelId;
@@ -194,13 +194,14 @@ const isNewDrafted = (view: VevaviViewStore, openId: string) =>
  * What is started at a card is seen there: it begins the new conversation that the user is about to write. What they have written
  * for it waits in it.
  */
-async function beginDrafted({ navigation }: MainWindow, openId: string): Promise<string | undefined> {
+async function beginDrafted({ navigation, view }: MainWindow, openId: string): Promise<string | undefined> {
   const sessionId = await navigation.createAgentSession('vevavi');
   if (!sessionId) return undefined;
   const from = newSessionDraftKey(openId);
   const draft = composerDrafts.read(from);
   if (draft.text.trim()) composerDrafts.putBack(sessionId, draft);
   composerDrafts.forget(from);
+  moveSent(view, from, sessionId);
   return sessionId;
 }
 

@@ -9,6 +9,7 @@ import type { NodeResize } from '../context/creative-node-data.js';
 import type { DirectGenerationRequest } from '../context/node-bar-inputs.js';
 import { giveUpPaidResult } from '../context/paid-results.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { markOrdered } from '../direct-generation/mark-ordered.js';
 import { changeReferences, storeEntries, storeOrder } from '../direct-generation/store-entries.js';
 import { appearance } from '../flow/fit-cards.js';
 import { moveStart } from '../flow/node-moves.js';
@@ -56,6 +57,7 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
     },
     onEntered: () => storeEntries(context, nodeId),
     async onGenerate(request: DirectGenerationRequest) {
+      markOrdered(context);
       await storeOrder(context, nodeId, request);
       return agent.runDirectGeneration(nodeId, request);
     },
@@ -76,7 +78,7 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
       await agent.respondApproval(answer);
       if (answer.decision !== 'deny' || view.getState().selectedNodeIds.join() !== nodeId) return;
       // Whoever says no goes on in the words that were not sent, or at the card where a tool asks for none.
-      view.update({ promptCalledAt: 'line' });
+      view.update({ promptCalledAt: 'line', selectionOrigin: undefined });
       const prompt = await appearance(() => promptElement(nodeId));
       if (!isWritable(document.activeElement)) (prompt ?? nodeElement(nodeId))?.focus({ preventScroll: true });
     },

@@ -12,6 +12,7 @@ import type {
 } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool } from '../context/vevavi-view.js';
+import { markOrdered } from '../direct-generation/mark-ordered.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
@@ -140,12 +141,13 @@ export async function runImageTransform(
 }
 
 export async function generateText(
-  { conversation, agent, t }: VevaviContext,
+  { conversation, agent, view, t }: VevaviContext,
   nodeId: string,
   { prompt, modelId }: { prompt: string; modelId: string },
 ): Promise<boolean> {
   const work = conversation && nodeWorkContext(conversation, [nodeId], t);
   if (!work) return false;
+  markOrdered({ conversation, view });
   const generation = { kind: 'text', model: modelId } as const;
   return agent.sendPrompt({
     prompt: generationSettingsPrompt(prompt, generation),
@@ -161,7 +163,7 @@ type PictureOrder =
 
 /** Orders the picture that a draft is for, from the one that its tool was opened for. */
 export async function orderPicture(
-  { conversation, invoke }: VevaviContext,
+  { conversation, view, invoke }: VevaviContext,
   targetNodeId: string,
   order: PictureOrder,
 ): Promise<boolean> {
@@ -171,6 +173,7 @@ export async function orderPicture(
   const tool = target && nodeDraft(target)?.apiTool;
   const picture = tool && pictureForTool(referenceNodes(targetNodeId, nodes, edges), tool.sourceVersionId);
   if (!picture) return false;
+  markOrdered({ conversation, view });
   const { sourceNode, sourceItem } = picture;
   const sourceVersionId = sourceItem.assetRef!.versionId;
   const command: PageCommand = { ...order, sessionId, targetNodeId, sourceNodeId: sourceNode.id, sourceVersionId };
