@@ -1,6 +1,9 @@
 import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { Listeners } from '../../app/replica/listeners.js';
+import { type LastChange, mostSteps, type Typing, typeOn, typingPauseMs } from '../../app/ui/text-steps.js';
 import { type ComposerReference, cardToken, mentionEnd, mentionText } from '../references/composer-reference.js';
+
+export type { Typing };
 
 export interface Draft {
   text: string;
@@ -9,9 +12,6 @@ export interface Draft {
   /** Cards that the text names. */
   attachments: ComposerReference[];
 }
-
-/** Letter by letter, or by an input method that has not finished its word. */
-export type Typing = 'letters' | 'composing';
 
 /** What was chosen beside the text, as in the bar of a card. */
 export interface Choice {
@@ -35,6 +35,8 @@ interface StepTimes {
 /** What was written, as the text was on the other side of it, while the card itself asked for `over`. */
 interface Words extends StepTimes {
   draft: Draft;
+  /** How many letters follow the change on both sides. */
+  behind?: number;
   over?: string;
 }
 
@@ -43,18 +45,16 @@ type Step = Words | (StepTimes & { choice: Choice });
 
 const isWords = (step: Step) => !('choice' in step) || step.choice.typing !== undefined;
 
-interface History {
+interface History extends LastChange {
   present: Draft;
   past: Step[];
   future: Step[];
   /** What the hand is still at. */
   choosing?: string;
-  /** When the last letter came, if nothing else has happened since. */
-  typedAt?: number;
-  isDeleting?: boolean;
-  isComposing?: boolean;
   /** The selected cards, which go with the message. */
   selected?: ComposerReference[];
+  /** When undo or redo was last pressed for it. */
+  steppedAt?: number;
   /** When the user has last gone on from it. */
   leftAt?: string;
   /** What the draft began with last, and how that looked here. */
@@ -73,9 +73,6 @@ interface KeptDraft extends Omit<Draft, 'caret'>, Pick<History, 'initialPrompt' 
 
 const emptyDraft: Draft = { text: '', caret: 0, attachments: [] };
 const keptKey = (key: string) => `draft:${key}` as const;
-const mostSteps = 200;
-/** Letters typed without a longer pause are undone together. */
-const typingPauseMs = 700;
 
 /**
  * What has been written and not yet sent, for each conversation, with the way back. The browser's own undo forgets
@@ -94,26 +91,17 @@ export class ComposerDrafts {
   /** Replaces the draft. What is typed may join the change before it in the history. */
   write(key: string, draft: Draft, typing?: Typing): void {
     const history = this.#history(key);
-    const now = Date.now();
-    // What an input method writes gets shorter with the finished word.
-    const isDeleting = !history.isComposing && draft.text.length < history.present.text.length;
-    // Words that were deleted right after they were written come back with undo.
-    const isSameWork = !isDeleting || history.isDeleting;
-    const isTypingOn = typing && isSameWork && history.typedAt !== undefined && now - history.typedAt < typingPauseMs;
-    // An input method reports its unfinished word again and again, however long somebody looks at its proposals. Undo goes
-    // back to the text from before the word.
-    const joins = isTypingOn || history.isComposing || draft.text === history.present.text;
+    const { joins, change } = typeOn(history, history.present.text, draft.text, typing);
+    const behind = draft.text.length - draft.caret;
     const last = history.past.at(-1);
-    if (!joins) this.#add(history, { draft: history.present, over: history.initialPrompt });
+    if (!joins) this.#add(history, { draft: history.present, behind, over: history.initialPrompt });
     else if (last && draft.text !== history.present.text) {
       const at = timeNow();
-      history.past = [...history.past.slice(0, -1), { ...last, at, madeAt: at }];
+      history.past = [...history.past.slice(0, -1), { ...last, behind, at, madeAt: at }];
     }
     history.present = draft;
     this.#goOn(history);
-    history.typedAt = typing ? now : undefined;
-    history.isDeleting = isDeleting;
-    history.isComposing = typing === 'composing';
+    Object.assign(history, change);
     this.#changed(key);
   }
 
@@ -249,7 +237,7 @@ export class ComposerDrafts {
     this.#history(key).past = [];
   }
 
-  /** Answers whether the step is for this text. It is not as long as nothing was written. */
+  /** Answers whether the step is for this text. It is not where nothing is written. */
   undo(key: string): boolean {
     return this.#step(key, 'past', 'future');
   }
@@ -296,21 +284,23 @@ export class ComposerDrafts {
   #step(key: string, from: 'past' | 'future', to: 'past' | 'future'): boolean {
     const history = this.#history(key);
     const next = nextOf(history, from);
-    // Whoever has undone all of it and goes on means no other work.
-    if (!next) return history[to].length > 0 || history.present.text !== (history.initialText ?? '');
+    // Whoever undoes one step after the other means no other work when there is none left, but after a pause they do.
+    const isGoingOn = Date.now() - (history.steppedAt ?? 0) < typingPauseMs;
+    if (next || isGoingOn) history.steppedAt = Date.now();
+    if (!next) return isGoingOn || history.present.text !== (history.initialText ?? '');
     history[from] = history[from].slice(0, -1);
     const back = 'draft' in next ? { ...next, draft: history.present } : next;
     history[to] = [...history[to], { ...back, at: timeNow() }];
     history.typedAt = undefined;
     history.choosing = undefined;
     history.isComposing = false;
-    if ('draft' in next) history.present = next.draft;
+    if ('draft' in next) history.present = caretAtChange(next);
     else next.choice[from === 'past' ? 'undo' : 'redo']();
     this.#changed(key);
     return true;
   }
 
-  #add(history: History, step: { draft: Draft; over?: string } | { choice: Choice }): void {
+  #add(history: History, step: Omit<Words, keyof StepTimes> | { choice: Choice }): void {
     const at = timeNow();
     history.past = [...history.past.slice(1 - mostSteps), { ...step, at, madeAt: at }];
   }
@@ -367,6 +357,10 @@ const timeNow = () => new Date().toISOString();
 function nextOf(history: History, stack: 'past' | 'future'): Step | undefined {
   const next = history[stack].at(-1);
   return next && 'draft' in next && next.over !== history.initialPrompt ? undefined : next;
+}
+
+function caretAtChange({ draft, behind = 0 }: Words): Draft {
+  return { ...draft, caret: Math.max(0, draft.text.length - behind) };
 }
 
 function joinedWords(first: Step, last: Step): Step | undefined {

@@ -9,7 +9,7 @@ import {
   useRef,
 } from 'react';
 import { hear } from '../../app/ui/hear.js';
-import { pressedKey } from '../../app/ui/pressed-key.js';
+import { stepOfKey } from '../../app/ui/pressed-key.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { copySelection, pastedText } from './composer-clipboard.js';
 import type { Typing } from './composer-drafts.js';
@@ -113,10 +113,9 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
   const onKeyDown = (event: KeyboardEvent) => {
     // The Enter that takes over a word of an input method belongs to that word.
     if (event.isComposing || event.keyCode === 229) return;
-    const command = (event.ctrlKey || event.metaKey) && !event.altKey ? pressedKey(event) : '';
-    if (command === 'y' || command === 'z') {
-      const step = command === 'y' || event.shiftKey ? props.onRedo : props.onUndo;
-      if (step()) event.preventDefault();
+    const direction = stepOfKey(event);
+    if (direction) {
+      if (props[direction === 'undo' ? 'onUndo' : 'onRedo']()) event.preventDefault();
       return;
     }
     if (event.key === 'Backspace' && element.current) tidyComposer(element.current);

@@ -120,6 +120,21 @@ test('undo brings back words that were deleted right after they were written', (
   expect(drafts.read('quick').text).toBe('Tea');
 });
 
+test('undo and redo lead to where the text has changed, wherever somebody wrote before or after that', () => {
+  const drafts = new ComposerDrafts();
+  const carets = (step: 'undo' | 'redo', times: number) =>
+    Array.from({ length: times }, () => drafts[step]('places') && drafts.read('places').caret);
+  for (const [text, caret] of [
+    ['Tea at five', 11],
+    ['Hot tea at five', 3],
+    ['Hot tea at noon', 15],
+  ] as const) {
+    drafts.write('places', { text, caret, attachments: [] });
+  }
+  expect(carets('undo', 3)).toEqual([15, 0, 0]);
+  expect(carets('redo', 3)).toEqual([11, 3, 15]);
+});
+
 test('undo takes back words and choices in the order in which they came, and leaves to the canvas what that has', () => {
   vi.useFakeTimers({ now: 0 });
   const drafts = new ComposerDrafts();

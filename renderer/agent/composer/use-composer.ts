@@ -4,6 +4,7 @@ import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { hasUndoneSince } from '../../app/replica/page-steps.js';
 import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { ComposerReference } from '../references/composer-reference.js';
@@ -91,7 +92,12 @@ export function useComposer(input: {
       return after;
     },
     undo: () => composerDrafts.undo(draftKey),
-    redo: () => composerDrafts.redo(draftKey),
+    redo() {
+      // In an empty message undo has gone on with the canvas, which then comes back first.
+      const next = composerDrafts.nextSteps('redo').find(({ key }) => key === draftKey);
+      const isForCanvas = next && !draft.text && hasUndoneSince(replica.getState().snapshot, next.at);
+      return !isForCanvas && composerDrafts.redo(draftKey);
+    },
     /** The message, and an empty composer; nothing when there is nothing to say. */
     take() {
       const written = composerDrafts.read(draftKey);

@@ -68,6 +68,12 @@ export function pageStepBefore(
 export const lastPageWorkAt = (snapshot: AppSnapshot | undefined): string | undefined =>
   newestPageStep(snapshot, 'undo')?.madeAt;
 
+/** Whether redo would bring something back to the canvas that was undone after this time. */
+export function hasUndoneSince(snapshot: AppSnapshot | undefined, time: string): boolean {
+  const change = entriesOf(snapshot).find(({ direction }) => direction === 'redo');
+  return [change?.createdAt, newestPageStep(snapshot, 'redo')?.at].some((at) => at !== undefined && at > time);
+}
+
 function newestPageStep(snapshot: AppSnapshot | undefined, direction: Direction): PageStep | undefined {
   const newest = newestOf(snapshot, direction);
   const isLost = direction === 'undo' ? isOutOfReach : isLeftBehind;

@@ -7,3 +7,16 @@ export function pressedKey({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): 
   const isForeignLetter = /^[\p{L}\p{M}]/u.test(key) && !/^\p{Script=Latin}/u.test(key);
   return (isForeignLetter && code.startsWith('Key') ? code.slice('Key'.length) : key).toLowerCase();
 }
+
+type KeyPress = Pick<
+  KeyboardEvent,
+  'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'defaultPrevented'
+>;
+
+/** Which step the keys mean, unless somebody else has used them. */
+export function stepOfKey(event: KeyPress): 'undo' | 'redo' | undefined {
+  if (!(event.ctrlKey || event.metaKey) || event.altKey || event.defaultPrevented) return undefined;
+  const key = pressedKey(event);
+  if (key === 'z') return event.shiftKey ? 'redo' : 'undo';
+  return key === 'y' ? 'redo' : undefined;
+}

@@ -1,14 +1,67 @@
-import { type ComponentProps, type ReactNode, useImperativeHandle, useLayoutEffect, useRef } from 'react';
+import {
+  type ComponentProps,
+  type ReactNode,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { hear } from './hear.js';
+import { stepOfKey } from './pressed-key.js';
+import { TextSteps, type Typing } from './text-steps.js';
 
 /**
- * A text area in which undo takes back words as they were typed. Browsers end that step where anything is removed from the page,
- * and with a `value` React would replace the default text of the element at every letter.
+ * A text area in which undo takes back one phrase after the other, as in a message. The browser's own takes back all that was
+ * written since the last line began.
  */
 export function TextArea({ value, ref, ...attributes }: ComponentProps<'textarea'> & { value: string }): ReactNode {
   const field = useRef<HTMLTextAreaElement>(null);
+  const [steps] = useState(() => new TextSteps());
   useLayoutEffect(() => {
-    if (field.current && field.current.value !== value) field.current.value = value;
-  }, [value]);
+    if (!field.current || field.current.value === value) return;
+    field.current.value = value;
+    steps.beginWith(value);
+  }, [value, steps]);
   useImperativeHandle(ref, () => field.current!, []);
+  useEffect(() => (field.current ? hearSteps(field.current, steps) : undefined), [steps]);
   return <textarea {...attributes} ref={field} />;
+}
+
+function hearSteps(field: HTMLTextAreaElement, steps: TextSteps): () => void {
+  const take = (direction: 'undo' | 'redo') => {
+    const step = steps.take(direction);
+    if (!step) return;
+    // React takes no note of a text that was set as the value.
+    field.setRangeText(step.text, 0, field.value.length);
+    field.setSelectionRange(step.caret, step.caret);
+    if (field.scrollHeight > field.clientHeight) {
+      // Browsers scroll to the caret only with the focus.
+      field.blur();
+      field.focus();
+    }
+    field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  };
+  return hear(field, {
+    keydown(event) {
+      const direction = event.isComposing ? undefined : stepOfKey(event);
+      if (!direction) return;
+      event.preventDefault();
+      take(direction);
+    },
+    beforeinput(event) {
+      if (!event.inputType.startsWith('history')) return;
+      event.preventDefault();
+      // Browsers ask the field that was written in last, wherever the focus is.
+      if (document.activeElement === field) take(event.inputType === 'historyUndo' ? 'undo' : 'redo');
+    },
+    input: (event) => steps.write(field.value, field.selectionEnd, typingOf(event as InputEvent)),
+    compositionend: () => steps.write(field.value, field.selectionEnd, 'letters'),
+  });
+}
+
+function typingOf({ inputType, isComposing }: InputEvent): Typing | undefined {
+  // What is dragged elsewhere in the text is on its way, like an unfinished word.
+  if (isComposing || inputType === 'deleteByDrag') return 'composing';
+  return /^insert(?:LineBreak|From|Replacement)|^deleteByCut/.test(inputType) ? undefined : 'letters';
 }

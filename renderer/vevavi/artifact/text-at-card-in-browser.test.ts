@@ -49,6 +49,43 @@ test('a text is written beside its card, which stays in sight, and a press elsew
   await page.close();
 });
 
+test('undo in a text takes back one phrase after the other, and leads to where it was', async () => {
+  const page = await browser.openCanvas('vevavi-cards');
+  await page.locator('.react-flow__node').filter({ hasText: 'Brief' }).first().dblclick();
+  const field = page.getByRole('dialog').getByRole('textbox');
+  const { keyboard } = page;
+  const seen = () => field.evaluate((text: HTMLTextAreaElement) => [text.value, text.selectionStart]);
+  const walk = async (...keys: string[]) => {
+    const all: unknown[] = [];
+    for (const key of keys) {
+      await keyboard.press(key);
+      all.push(await seen());
+    }
+    return all;
+  };
+  await field.press('Control+a');
+  await keyboard.type('One.\nTwo.');
+  // Longer than between two letters.
+  await page.waitForTimeout(800);
+  await keyboard.type(' Three.');
+  await keyboard.press('Control+Home');
+  await page.waitForTimeout(800);
+  await keyboard.type('- ');
+  await keyboard.press('Control+End');
+  const steps = [
+    ['One.\nTwo. Three.', 0],
+    ['One.\nTwo.', 9],
+    ['One.\n', 5],
+  ];
+  expect(await walk('Control+z', 'Control+z', 'Control+z')).toEqual(steps);
+  expect(await walk('Control+y', 'Control+Shift+z', 'Control+y')).toEqual([
+    ['One.\nTwo.', 9],
+    ['One.\nTwo. Three.', 16],
+    ['- One.\nTwo. Three.', 2],
+  ]);
+  await page.close();
+});
+
 test('also among many cards, a text is written on the canvas, and the conversation stays free', async () => {
   const page = await browser.openCanvas('vevavi-tens');
   await page.getByRole('button', { name: 'Show the whole canvas' }).click();

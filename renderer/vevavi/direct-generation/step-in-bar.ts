@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
-import { pressedKey } from '../../app/ui/pressed-key.js';
+import { stepOfKey } from '../../app/ui/pressed-key.js';
 
 /** The keys of undo and redo, wherever in the bar of a card the focus is. Answers whether there was such a step. */
 export function stepInBar(event: KeyboardEvent, entryKey: string): boolean {
@@ -8,13 +8,6 @@ export function stepInBar(event: KeyboardEvent, entryKey: string): boolean {
   const isTaken = direction !== undefined && composerDrafts[direction](entryKey);
   if (isTaken) keepFromCanvas(event);
   return isTaken;
-}
-
-export function stepOfKey(event: KeyboardEvent): 'undo' | 'redo' | undefined {
-  if (!(event.ctrlKey || event.metaKey) || event.altKey || event.defaultPrevented) return undefined;
-  const key = pressedKey(event);
-  if (key === 'z') return event.shiftKey ? 'redo' : 'undo';
-  return key === 'y' ? 'redo' : undefined;
 }
 
 export function keepFromCanvas(event: KeyboardEvent): void {

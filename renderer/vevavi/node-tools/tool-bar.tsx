@@ -12,8 +12,9 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { hasOpenList } from '../../app/ui/has-open-list.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import { stepOfKey } from '../../app/ui/pressed-key.js';
 import { submitWithKey } from '../../app/ui/submit-with-key.js';
-import { keepFromCanvas, stepInBar, stepOfKey } from '../direct-generation/step-in-bar.js';
+import { keepFromCanvas, stepInBar } from '../direct-generation/step-in-bar.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 import type { Problem } from './image-transform-requests.js';
 

@@ -4,7 +4,6 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { MessageResponse } from '../../agent/timeline/message-response.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveSession } from '../../app/replica/use-workspace.js';
-import { TextArea } from '../../app/ui/text-area.js';
 import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import { PaidRunProgress } from '../direct-generation/paid-run.js';
 import { textKey } from '../direct-generation/prompt-steps.js';
@@ -67,7 +66,7 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
         }}
         onDismiss={onDismiss}
       >
-        <TextArea
+        <textarea
           className="tool-bar__text"
           dir="auto"
           placeholder={t('directGeneration.textPlaceholder')}

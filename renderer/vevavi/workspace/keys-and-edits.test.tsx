@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
 import type { NodeRevision, VevaviHistory, VevaviNode } from '../../../shared/contracts/vevavi.js';
@@ -728,6 +728,25 @@ test('undo brings no sent message back, but takes back the last step on the canv
   // One step more than there are words.
   await page.key('z', ctrl);
   expect([message.textContent, page.news().slice(sent)]).toEqual(['', steps]);
+
+  // After a pause the message is as empty as any. What was undone last then comes back first.
+  const isLater = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 1_000);
+  const tellUndone = (toRevision: number, isUndone: boolean) => {
+    const entry = { id: 'move', direction: 'redo' as const, reason: '', nodeCount: 1, edgeCount: 0 };
+    const entries = isUndone ? [{ ...entry, createdAt: new Date(Date.now()).toISOString() }] : [];
+    const vevaviHistory = { undoAvailable: true, redoAvailable: isUndone, entries };
+    const changes = [{ type: 'history.replaced' as const, vevaviHistory }];
+    const value = { vevaviId: 'vevavi-1', fromRevision: toRevision - 1, toRevision, changes };
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+  };
+  page.desktop.answerCommand('vevavi.undo', () => tellUndone(2, true));
+  page.desktop.answerCommand('vevavi.redo', () => tellUndone(3, false));
+  await page.key('z', ctrl);
+  await page.key('y', ctrl);
+  expect([message.textContent, page.news().slice(sent)]).toEqual(['', [...steps, ...steps]]);
+  await page.key('y', ctrl);
+  expect([message.textContent, page.news().slice(sent)]).toEqual(['Tea', [...steps, ...steps]]);
+  isLater.mockRestore();
 });
 
 test('what is clicked in a bar is not the card, but has its menu: shift keeps the selection, and a closed bar stays closed', async () => {
