@@ -26,7 +26,7 @@ import {
 } from './direct-generation-model.js';
 import { generationOutlook, unusedReferences } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
-import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from './paid-run.js';
+import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress, useRefusal } from './paid-run.js';
 import { barKey } from './prompt-steps.js';
 import { pictureOf, References } from './reference-chips.js';
 import type { GenerationSettings } from './store-entries.js';
@@ -49,6 +49,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   const { node, generationRun: run } = props;
   const referenceNodes = useMemo(() => withoutOrigins(node, props.referenceNodes), [node, props.referenceNodes]);
   const order = useSentOrder(run);
+  const { isRefused, onApprovalRespond } = useRefusal(props);
   const candidates = useMemo(() => candidateModels(node, referenceNodes), [node, referenceNodes]);
   const firstModel = initialModel(node, candidates);
   const entryKey = barKey(node.id);
@@ -80,8 +81,10 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
     order.end();
   };
 
-  if (run?.status === 'waiting_approval' && run.approval) return <PaidRunApproval {...props} run={run} />;
-  const isBeingMade = order.state !== 'sent' && (order.state === 'taken' || isUnderWay(run));
+  if (run?.status === 'waiting_approval' && run.approval) {
+    return <PaidRunApproval {...props} run={run} onApprovalRespond={onApprovalRespond} />;
+  }
+  const isBeingMade = !isRefused && order.state !== 'sent' && (order.state === 'taken' || isUnderWay(run));
   const progress = isBeingMade && <PaidRunProgress {...props} label={model.label} run={run} />;
   if (progress && !(isWriting && order.state === undefined)) return progress;
   return (

@@ -477,7 +477,7 @@ test('the price is agreed to at the card', async () => {
     allowedDecisions: ['deny', 'allow_once', 'allow_session'],
     notice: { kind: 'vevaviDirect.generate', mediaType: 'image', modelLabel: 'Z-Image', batch: 2 },
   });
-  const { user, text, onApprovalRespond } = show({
+  const { user, text, change, onApprovalRespond } = show({
     generationRun: run('waiting_approval', 1, { approval: asked }),
     balance: 1_990,
   });
@@ -495,6 +495,10 @@ test('the price is agreed to at the card', async () => {
   const question = user.button('Just this once').closest('section')!;
   await act(async () => question.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true })));
   expect(onApprovalRespond).toHaveBeenLastCalledWith(expect.objectContaining({ decision: 'deny' }));
+  // The run goes on until it has learned of that.
+  change({ generationRun: run('running', 1) });
+  expect(text()).toContain('A boat');
+  expect(text()).not.toContain('Running');
 });
 
 test('an order is not stopped by a click that was meant for what stood there before', async () => {

@@ -14,6 +14,7 @@ import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon, type IconName, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { useMeantClicks } from '../../app/ui/use-meant-clicks.js';
+import type { ApprovalAnswer } from '../context/agent-commands.js';
 import type { PaidBarInput, RunBarActions } from '../context/node-bar-inputs.js';
 import { isUnderWay, partlyMadeBy } from '../rules/direct-generation-runs.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
@@ -34,6 +35,21 @@ function useFocusLeftToCard(part: RefObject<HTMLElement | null>): void {
       if (element?.contains(document.activeElement)) afterFrames(2, () => claimFocus(selectedCard));
     };
   }, [part]);
+}
+
+/** Whether the user has said no to this run. It ends in a moment, and there is nothing to be seen of it. */
+export function useRefusal({
+  generationRun: run,
+  onApprovalRespond,
+}: Pick<PaidBarInput, 'onApprovalRespond'> & { generationRun?: AgentRun }) {
+  const [refused, setRefused] = useState<string>();
+  return {
+    isRefused: run !== undefined && run.id === refused,
+    onApprovalRespond: (answer: ApprovalAnswer) => {
+      setRefused(answer.decision === 'deny' ? answer.runId : undefined);
+      return onApprovalRespond(answer);
+    },
+  };
 }
 
 /** The question before anything is paid for. */

@@ -2,7 +2,12 @@ import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWork } from '../../app/ui/use-work.js';
 import type { PaidImageInput } from '../context/node-bar-inputs.js';
-import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from '../direct-generation/paid-run.js';
+import {
+  DirectGenerationFailureStrip,
+  PaidRunApproval,
+  PaidRunProgress,
+  useRefusal,
+} from '../direct-generation/paid-run.js';
 import { isUnderWay } from '../rules/direct-generation-runs.js';
 import type { Problem } from './image-transform-requests.js';
 import { nodeToolTitles } from './node-tool-titles.js';
@@ -29,8 +34,11 @@ export function PaidTool({
   const { sourceNode, sourceItem, generationBlocked, generationRun: run } = input;
   const { t } = useLocale();
   const [sending, send] = useWork();
-  if (run?.status === 'waiting_approval' && run.approval) return <PaidRunApproval {...input} run={run} />;
-  if (sending || input.isAtWork || isUnderWay(run)) {
+  const { isRefused, onApprovalRespond } = useRefusal(input);
+  if (run?.status === 'waiting_approval' && run.approval) {
+    return <PaidRunApproval {...input} run={run} onApprovalRespond={onApprovalRespond} />;
+  }
+  if (!isRefused && (sending || input.isAtWork || isUnderWay(run))) {
     return <PaidRunProgress {...input} label={t(nodeToolTitles[tool])} run={run} />;
   }
   const obstacle: Problem | undefined = generationBlocked
