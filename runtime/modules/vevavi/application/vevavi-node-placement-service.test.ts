@@ -420,6 +420,26 @@ it.each<[string, FixtureNode[], Point]>([
   expect(placement.atHand(sessionId, [[dropped]])).toEqual([place]);
 });
 
+it('goes on by even steps from what the hand has put there before, also where that had to give way', () => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  addNodes({ id: 'caption', x: 450, y: 330, data: { width: 100, height: 44 } }, card('photo', 400, 200, 100));
+  const placement = new VevaviNodePlacementService(canvas);
+  placement.see(sessionId, { visibleBounds: { x: 0, y: 0, width: 1_000, height: 700 }, zoom: 1 });
+  const put = (id: string) => {
+    const [place] = placement.atHand(sessionId, [[rectangle(420, 300, 180, 100)]]);
+    addNodes({ id, ...place, data: { width: 180, height: 100 } });
+    return place!;
+  };
+  const first = put('first');
+  expect(first).not.toEqual({ x: 420, y: 300 });
+  for (const [id, step] of [
+    ['second', 24],
+    ['third', 48],
+  ] as const) {
+    expect(put(id)).toEqual({ x: first.x + step, y: first.y + step });
+  }
+});
+
 it('puts copies at the hand, or beside their originals for who has not moved it from there', () => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
   addNodes({ ...frame, x: 0, data: { width: 400, height: 300 } }, { ...card('a', 50, 80), groupId: 'group' });

@@ -14,6 +14,7 @@ import { placeOfFilled } from '../layout/place-of-filled.js';
 import {
   type AroundHand,
   type Arrangement,
+  afterLast,
   areMany,
   beyondView,
   fitsInto,
@@ -107,6 +108,8 @@ const placeFor = (canvas: CanvasInSight, wish: Wish): Point =>
 export class VevaviNodePlacementService {
   readonly #deps: VevaviNodePlacementServiceDependencies;
   readonly #sights = new Map<string, VevaviSight>();
+  /** What the hand has put on a canvas last, and where. */
+  #lastPut?: { hand: Point; cards: readonly Rectangle[] };
 
   constructor(deps: VevaviNodePlacementServiceDependencies) {
     this.#deps = deps;
@@ -264,7 +267,12 @@ export class VevaviNodePlacementService {
       besideGroups: frames.filter((frame) => !isUnderHand(frame)),
     };
     const bars = this.#sightOf(sessionOrVevaviId)?.stage?.bars ?? [];
-    const free = placesInGroup(arrangements, { around, bars, hand }) ?? freeBesideBars(arrangements, around, bars);
+    const last = this.#lastPut;
+    const isAgain = last && isSamePoint(last.hand, hand) && areAsLarge(last.cards, wished[0]!);
+    const free =
+      (isAgain ? afterLast(last.cards, around) : undefined) ??
+      placesInGroup(arrangements, { around, bars, hand }) ??
+      freeBesideBars(arrangements, around, bars);
     const endsLine = sourceNodeIds.length > 0;
     const isOnPurpose = !endsLine && arrangements.length === 1 && !areMany(arrangements);
     const close = free || isOnPurpose ? undefined : canvas.roomAtHand(arrangements, around);
@@ -272,7 +280,9 @@ export class VevaviNodePlacementService {
       const card = { ...boundsOf(wished[0]!), isByUser: true };
       return [this.next(sessionOrVevaviId, sourceNodeIds, card)];
     }
-    return (free ?? close ?? onTopAtHand(arrangements, around)).map(inWhole);
+    const cards = (free ?? close ?? onTopAtHand(arrangements, around)).map((card) => ({ ...card, ...inWhole(card) }));
+    this.#lastPut = { hand, cards };
+    return cards.map(inWhole);
   }
 
   /** Copies lie at the hand, too. But who has not moved it from an original wants them beside that. */
@@ -347,5 +357,9 @@ export class VevaviNodePlacementService {
   }
 }
 
+const isSamePoint = (one: Point, other: Point) => one.x === other.x && one.y === other.y;
+const areAsLarge = (cards: readonly Size[], others: readonly Size[]) =>
+  cards.length === others.length &&
+  cards.every(({ width, height }, at) => width === others[at]!.width && height === others[at]!.height);
 const lies = ({ x, y }: Point, on: Rectangle) => overlapOf({ x, y, width: 1, height: 1 }, on) > 0;
 const inWhole = ({ x, y }: Point): Point => ({ x: wholeCoordinate(x), y: wholeCoordinate(y) });

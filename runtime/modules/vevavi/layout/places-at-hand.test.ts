@@ -117,6 +117,10 @@ it('lays titles below one another that are put in one place', () => {
   const titles: Rectangle[] = [];
   for (let count = 0; count < 3; count += 1) titles.push(...placesAtHand([[title]], { taken: titles, view }));
   expect(titles.flatMap((one) => titles.filter((other) => other !== one && overlapOf(one, other) > 0))).toEqual([]);
+  // They rather go upwards than upon a photo below.
+  const below = box([380, 460, 180, 100]);
+  const [again] = placesAtHand([[title]], { taken: [title, below], view });
+  expect([title, below].map((other) => overlapOf(again!, other))).toEqual([0, 0]);
   // On a photo, it stays where it is.
   const photo = box([400, 340, 240, 160]);
   expect(placesAtHand([[title]], { taken: [photo], view })).toEqual([title]);

@@ -7,7 +7,7 @@ import {
   type VevaviAssetSize,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, commonOf, movedTo, overlapOf } from './rectangles.js';
+import { boundsOf, commonOf, middleOf, movedTo, overlapOf } from './rectangles.js';
 
 /** Cards that come together, in one of the ways in which they can lie around the hand. */
 export type Arrangement = readonly Rectangle[];
@@ -144,8 +144,12 @@ export function onTopAtHand(arrangements: readonly Arrangement[], around: Around
   const others = new RectangleGrid(around.taken);
   const hidesNone = (card: Rectangle) =>
     others.overlapping(card).every((other) => !isHidden(overlapOf(other, card), other));
-  const isClearOfSmaller = (card: Rectangle) =>
-    others.overlapping(titleRoom(card)).every((other) => other.width * other.height > card.width * card.height);
+  const hand = { ...middleOf(boundsOf(arrangements[0]!)), width: 1, height: 1 };
+  /** Labels lie beside one another on the same photo, but on no other one. */
+  const isClearButForGround = (card: Rectangle) =>
+    others
+      .overlapping(titleRoom(card))
+      .every((other) => overlapOf(other, hand) > 0 && other.width * other.height > card.width * card.height);
   const groups = new RectangleGrid(around.besideGroups);
   const limits = limitsFor(arrangements, around);
   const { width, height } = boundsOf(arrangements[0]!);
@@ -159,7 +163,7 @@ export function onTopAtHand(arrangements: readonly Arrangement[], around: Around
       nearest(arrangements, { ...within, reach, isRight: (card) => isBeside(card) && isRight(card) });
     return (
       near(none, hidesNone) ??
-      near(besideLowCards, isClearOfSmaller) ??
+      near(besideLowCards, isClearButForGround) ??
       afterCopies(arrangements[0]!, others, { ...within, isRight: isBeside }) ??
       near(half, hidesNone) ??
       near(half, any)
@@ -201,6 +205,17 @@ export function beyondView(cards: Arrangement, { taken, view, group, besideGroup
     const place = room.find([nearestWithin(start, block)], { ...block, isByUser: true });
     if (place) return movedTo(place, cards);
   }
+}
+
+/**
+ * The next place for a few cards that are put where the hand has put as large ones before, while those lie there. Labels find
+ * places below one another instead.
+ */
+export function afterLast(last: Arrangement, around: AroundHand): Rectangle[] | undefined {
+  if (areMany([last]) || last.every(({ height }) => height < lowCard)) return undefined;
+  const groups = new RectangleGrid(around.besideGroups);
+  const isRight = (card: Rectangle) => groups.isFree(card);
+  return afterCopies(last, new RectangleGrid(around.taken), { ...limitsFor([last], around), isRight });
 }
 
 /** How far a further copy lies from the last one, to the side and down: their titles can all be read. */
@@ -271,10 +286,10 @@ const besideLowCards: Reach = (length) => (length < lowCard ? 4 * length : lengt
 
 export const fitsInto = (area: Rectangle, { width, height }: Size) => width <= area.width && height <= area.height;
 
-/** Steps in parts of the reach, the shortest first. */
+/** Steps in parts of the reach, the shortest first, and of those as short the one down or to the right. */
 const steps = Array.from({ length: 17 * 17 }, (_, at) => ({
-  x: (at % 17) / 8 - 1,
-  y: Math.floor(at / 17) / 8 - 1,
+  x: 1 - (at % 17) / 8,
+  y: 1 - Math.floor(at / 17) / 8,
 })).sort((one, other) => Math.hypot(one.x, one.y) - Math.hypot(other.x, other.y));
 
 function nearest(
