@@ -11,18 +11,25 @@ import { hear } from './hear.js';
 import { stepOfKey } from './pressed-key.js';
 import { TextSteps, type Typing } from './text-steps.js';
 
+interface TextAreaProps extends ComponentProps<'textarea'> {
+  value: string;
+  /** What stood there before somebody began to write elsewhere. Undo leads back to it. */
+  begunFrom?: string;
+}
+
 /**
  * A text area in which undo takes back one phrase after the other, as in a message. The browser's own takes back all that was
  * written since the last line began.
  */
-export function TextArea({ value, ref, ...attributes }: ComponentProps<'textarea'> & { value: string }): ReactNode {
+export function TextArea({ value, begunFrom = value, ref, ...attributes }: TextAreaProps): ReactNode {
   const field = useRef<HTMLTextAreaElement>(null);
   const [steps] = useState(() => new TextSteps());
   useLayoutEffect(() => {
     if (!field.current || field.current.value === value) return;
     field.current.value = value;
-    steps.beginWith(value);
-  }, [value, steps]);
+    steps.beginWith(begunFrom);
+    steps.write(value, value.length, 'letters');
+  }, [value, begunFrom, steps]);
   useImperativeHandle(ref, () => field.current!, []);
   useEffect(() => (field.current ? hearSteps(field.current, steps) : undefined), [steps]);
   return <textarea {...attributes} ref={field} />;

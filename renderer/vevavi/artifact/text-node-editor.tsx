@@ -20,7 +20,7 @@ const mostLettersOfShort = 200;
 /** Where a card is written. */
 export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode {
   const { t, formatNumber } = useLocale();
-  const { text, state, write, save, takeOther, earlier } = writing;
+  const { text, stored, state, write, save, takeOther, earlier } = writing;
   const tooLong = text.trim().length > commandLimits.cardText;
   const saving = state === 'saving';
   // It keeps its width while somebody writes on.
@@ -60,6 +60,7 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
         lang={textLanguage(text)}
         dir="auto"
         value={text}
+        begunFrom={stored}
         onChange={(event) => write(event.currentTarget.value)}
       />
       <footer className="row viewer__foot">

@@ -51,6 +51,8 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText) {
   const others = earlier.slice(0, -1);
   return {
     text,
+    /** What the card says meanwhile. */
+    stored,
     state,
     /** Somebody has deleted all that the card says, which it goes on saying until there is something else. */
     isEmptied: !text.trim() && stored.trim() !== '',

@@ -30,10 +30,13 @@ test('what is typed from the choice of a new card on stands there, also by an in
   await expect.poll(() => text.inputValue(), inTime).toBe('very good view');
   expect(await passing.evaluate(({ length }) => length)).toBe(0);
   // Undo takes back what was typed without a pause, not a single letter.
-  await page.keyboard.press('End');
+  await page.waitForTimeout(800);
   await page.keyboard.type(' here', { delay: 20 });
-  await page.keyboard.press('Control+z');
-  expect(await text.inputValue()).toBe('very good view');
+  for (const left of ['very good view', '']) {
+    await page.keyboard.press('Control+z');
+    expect(await text.inputValue()).toBe(left);
+  }
+  await page.keyboard.press('Control+y');
   await page.keyboard.press('Escape');
   await text.waitFor({ state: 'detached' });
 
