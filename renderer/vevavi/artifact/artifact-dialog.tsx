@@ -21,7 +21,7 @@ export interface ArtifactDialogProps extends ArtifactPreview {
   actions: ArtifactActions;
   phase: PresencePhase;
   /** Where a text is written. */
-  placeAtCard?(nodeId: string, size: Size): PlaceAtCard | undefined;
+  placeAtCard?(nodeId: string, size: Size, before?: PlaceAtCard): PlaceAtCard | undefined;
   onClose(): void;
 }
 
@@ -62,7 +62,7 @@ function TextDialog({
       title={title}
       label={t('artifact.nodeDetail', { title })}
       phase={phase}
-      placeFor={historyOnly ? undefined : (size) => placeAtCard?.(node.id, size)}
+      placeFor={historyOnly ? undefined : (size, before) => placeAtCard?.(node.id, size, before)}
       onClose={() => void close()}
     >
       <TextNodeEditor writing={writing} />

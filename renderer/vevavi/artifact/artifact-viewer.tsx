@@ -36,7 +36,7 @@ export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNo
           {...content}
           actions={actions}
           phase={phase}
-          placeAtCard={(nodeId, size) => placeAtCard(context, nodeId, size)}
+          placeAtCard={(...wish) => placeAtCard(context, ...wish)}
           // A text is saved first, and meanwhile another one may have been opened.
           onClose={() => view.update((now) => (now.preview === preview ? { preview: undefined } : {}))}
         />

@@ -3,7 +3,7 @@ import { newCardSize } from '../../../shared/vevavi/new-card-gaps.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { othersInView } from '../node/others-in-view.js';
-import { barMargins, placeBar } from '../node/place-bar.js';
+import { barMargins, type PlacedBar, placeBar, placeBars } from '../node/place-bar.js';
 import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 
 export interface PlaceAtCard {
@@ -16,16 +16,21 @@ export interface PlaceAtCard {
   growsUp: boolean;
   /** Higher, it would cover the bars of the canvas: it scrolls instead. */
   maxHeight: number;
+  /** How it has come to stand at its card. */
+  bar: PlacedBar;
+  /** Something lies around it. */
+  isLow: boolean;
 }
 
 /**
- * Where in the window a text is written: beside its card, which it leaves in sight, as it does what lies around that. Nowhere
- * while the card itself is out of sight.
+ * Where in the window a text is written: beside its card, which it leaves in sight, as it does what lies around that. It goes
+ * along from where it was before. Nowhere while the card itself is out of sight.
  */
 export function placeAtCard(
   { flow, stage: { current: stage } }: Pick<VevaviContext, 'flow' | 'stage'>,
   nodeId: string,
   size: Size,
+  before?: PlaceAtCard,
 ): PlaceAtCard | undefined {
   const drawn = flow?.getInternalNode(nodeId);
   if (!flow || !drawn || !stage) return undefined;
@@ -35,26 +40,27 @@ export function placeAtCard(
   // A new text becomes wider while it is written, until the user has chosen how wide it is.
   const cardWidth = drawn.data.width === undefined ? Math.max(drawnWidth, newCardSize.width) : drawnWidth;
   const card = onScreen({ ...corner, width: cardWidth }, viewport);
-  if (!overlaps(card, { x: 0, y: 0, width, height })) return undefined;
-  const board = { width, height };
-  const cards = cardsOnStage(flow, board, nodeId);
-  const place = sizesFor(size)
-    .map((bar) => {
-      const { cost, ...corner } = placeBar({ card, bar, side: 'bottom', stage: board, others: cards });
-      return { ...bar, ...corner, cost: cost + costOfLess(size, bar) };
-    })
-    .reduce((best, next) => (next.cost < best.cost ? next : best));
-  const isBeside = place.y < card.y + card.height;
-  const end = place.y + place.height;
-  const growsUp = isBeside && (end <= card.y || (place.y + end) / 2 > height / 2);
-  const room = growsUp ? end - barMargins.top : height - barMargins.bottom - place.y;
+  // Whoever looks elsewhere goes on writing.
+  if (!overlaps(card, { x: 0, y: 0, width, height })) return before;
+  const scene = { card, stage: { width, height }, others: cardsOnStage(flow, { width, height }, nodeId) };
+  const costOf = (bar: Size) => placeBar({ ...scene, bar, side: 'bottom' }).cost + costOfLess(size, bar);
+  const opened = before?.bar ?? cheapest(sizesFor(size), costOf);
+  const prompt = { width: opened.width, height: opened.height, isOpened: true };
+  const bar = placeBars(scene, { prompt }, { stood: { prompt: before?.bar }, since: 'moving' }).prompt!;
+  const end = bar.y + bar.height;
+  const isBeside = bar.y < card.y + card.height && end > card.y;
+  const isLower = before?.bar.at.side === bar.at.side ? before.growsUp : (bar.y + end) / 2 > height / 2;
+  const growsUp = isBeside ? isLower : end <= card.y;
+  const room = growsUp ? end - barMargins.top : height - barMargins.bottom - bar.y;
+  const isLow = before?.isLow ?? bar.height < size.height;
   return {
-    x: left + place.x,
-    y: top + (growsUp ? end : place.y),
-    width: place.width,
+    x: left + bar.x,
+    y: top + (growsUp ? end : bar.y),
+    width: bar.width,
     growsUp,
-    // Where it is low, something lies around it.
-    maxHeight: place.height < size.height ? place.height : Math.max(room, place.height),
+    maxHeight: isLow ? bar.height : Math.max(room, bar.height),
+    bar,
+    isLow,
   };
 }
 
@@ -79,6 +85,11 @@ function sizesFor({ width, height }: Size): Size[] {
 const narrowWidths = [380, 320];
 /** The last has two lines of a text that scrolls, and what stands around them. */
 const lowHeights = [300, 200, 168];
+
+function cheapest(sizes: readonly Size[], costOf: (size: Size) => number): Size {
+  const costs = sizes.map(costOf);
+  return sizes[costs.indexOf(Math.min(...costs))]!;
+}
 
 /** Compared with what it costs to lie on other cards. */
 const costOfLess = (whole: Size, less: Size) => (whole.width - less.width) / 200 + (whole.height - less.height) / 60;

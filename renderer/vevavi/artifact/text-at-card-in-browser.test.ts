@@ -129,7 +129,7 @@ test('a long text is written in a narrower editor where a wide one would lie ove
   await page.close();
 });
 
-test('while a text is written, the canvas around it can be moved, and a card be taken hold of', async () => {
+test('a text goes along with its card while the canvas is moved, and leaves a card to be taken hold of', async () => {
   const page = await browser.openCanvas('vevavi-cards');
   await page.getByRole('button', { name: 'Show the whole canvas' }).click();
   const cards = page.locator('.react-flow__node');
@@ -138,7 +138,7 @@ test('while a text is written, the canvas around it can be moved, and a card be 
   await editor.getByRole('textbox').waitFor();
   // Longer than a double click takes.
   await page.waitForTimeout(600);
-  const edges = await editor.boundingBox();
+  const edges = (await editor.boundingBox())!;
   const free = await cards.evaluateAll((all) => {
     const isFree = (card: Element) => {
       const { x, y, width, height } = card.getBoundingClientRect();
@@ -154,7 +154,11 @@ test('while a text is written, the canvas around it can be moved, and a card be 
   await page.mouse.move(before.x, before.y);
   await page.mouse.wheel(0, 30);
   await expect.poll(async () => (await middle()).y).toBeCloseTo(before.y - 30, 0);
-  expect(await editor.boundingBox()).toEqual(edges);
+  expect(await editor.boundingBox()).toEqual({ ...edges, y: edges.y - 30 });
+  // Also where the text has come under the pointer.
+  await page.mouse.move(edges.x + 20, edges.y);
+  await page.mouse.wheel(0, 30);
+  await expect.poll(async () => (await editor.boundingBox())!.y).toBeCloseTo(edges.y - 60, 0);
 
   const { x, y } = await middle();
   await page.mouse.move(x, y);

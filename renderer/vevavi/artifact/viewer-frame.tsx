@@ -1,14 +1,11 @@
 import { textLanguage } from '../../app/locale/text-language.js';
 import './artifact.css';
 import {
-  type CSSProperties,
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
-  type RefObject,
   useEffect,
   useEffectEvent,
-  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
@@ -20,6 +17,7 @@ import { focusableSelector } from '../../app/ui/reachable-elements.js';
 import { dismissOnBackdrop, isPreviewCloseKey } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { PlaceAtCard } from './place-at-card.js';
+import { usePlaceAtCard } from './use-place-at-card.js';
 import { isTakenKey } from './viewer-keys.js';
 
 export interface ViewerFrameProps {
@@ -28,8 +26,11 @@ export interface ViewerFrameProps {
   phase: PresencePhase;
   /** What has just been done with the content, or has become of it. */
   outcome?: ReactNode;
-  /** Where it stands, with the canvas in sight around it. Without an answer it lies over the middle of everything. */
-  placeFor?(size: Size): PlaceAtCard | undefined;
+  /**
+   * Where it stands, with the canvas in sight around it, and where it goes from there with the view. Without an answer it lies
+   * over the middle of everything.
+   */
+  placeFor?(size: Size, before?: PlaceAtCard): PlaceAtCard | undefined;
   onClose(): void;
   onContextMenu?(event: MouseEvent): void;
   children: ReactNode;
@@ -44,8 +45,8 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
   const [maximized, setMaximized] = useState(false);
   const [openedAt] = useState(() => performance.now());
   const dialog = useRef<HTMLDivElement>(null);
-  const place = usePlace(dialog, placeFor);
-  const isPlaced = place !== undefined && !maximized;
+  const place = usePlaceAtCard(dialog, maximized ? undefined : placeFor);
+  const isPlaced = place !== undefined;
   useCloseKeys(phase !== 'closing', onClose);
   // The second half of a double click falls on what the first has opened.
   const isLater = ({ timeStamp }: { timeStamp: number }) => timeStamp - openedAt > doubleClickMs;
@@ -77,7 +78,7 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
         aria-label={label}
         tabIndex={-1}
         className={`viewer artifact-dialog ${maximized ? 'is-maximized' : ''}`}
-        style={isPlaced ? place : undefined}
+        style={place}
         onKeyDown={goBackInside}
         onContextMenu={onContextMenu}
       >
@@ -111,27 +112,6 @@ const movesView = (event: Event) =>
 
 function keepFocus(event: Event): void {
   if (movesView(event)) event.preventDefault();
-}
-
-function usePlace(dialog: RefObject<HTMLElement | null>, placeFor: ViewerFrameProps['placeFor']) {
-  const [place, setPlace] = useState<CSSProperties & { '--text-width': string }>();
-  const put = useEffectEvent(() => {
-    const { offsetWidth: width = 0, offsetHeight: height = 0 } = dialog.current ?? {};
-    const at = placeFor?.({ width, height });
-    if (!at) return setPlace(undefined);
-    setPlace({
-      position: 'absolute',
-      left: at.x,
-      '--text-width': `${at.width}px`,
-      ...(at.growsUp ? { bottom: window.innerHeight - at.y } : { top: at.y }),
-      maxHeight: at.maxHeight,
-    });
-  });
-  useLayoutEffect(() => {
-    put();
-    return hear(window, { resize: () => put() });
-  }, []);
-  return place;
 }
 
 function useCloseKeys(enabled: boolean, onClose: () => void): void {
