@@ -282,7 +282,12 @@ export class SnapshotReplica implements WorkspaceReplica {
       this.#setNow(this.#transientFailure(error, failureTarget.sessionId));
       return;
     }
-    const isShownAtCard = failureTarget && hasFailedAnew(failureTarget.nodeId, { before, now: snapshot });
+    if (failureTarget?.kind === 'refusal' && failureTarget.code === detail?.code) {
+      failureTarget.tell(message);
+      return;
+    }
+    const isShownAtCard =
+      failureTarget?.kind === 'card' && hasFailedAnew(failureTarget.nodeId, { before, now: snapshot });
     // Who says no or stops something knows that nothing comes of it.
     this.#setNow({ error: category === 'cancelled' || isShownAtCard ? null : message });
   }

@@ -38,7 +38,9 @@ export interface WorkspaceReplica extends Store<WorkspaceState> {
 export type FailureTarget =
   | { kind: 'agent-transcript'; sessionId: string }
   /** The card shows the run that the command has begun there. What fails before that is still the window's error. */
-  | { kind: 'card'; nodeId: string };
+  | { kind: 'card'; nodeId: string }
+  /** A refusal that is no fault: the caller says it calmly. All others are the window's error. */
+  | { kind: 'refusal'; code: string; tell(message: string): void };
 
 /** Never throws. Nothing as the answer means: it failed, and the user has been told. */
 export type InvokeCommand = <Command extends PageCommand>(

@@ -82,6 +82,21 @@ test('whoever comes back from another program finds the view as it was, and is l
   expect(page.text()).not.toContain('out of sight');
 });
 
+test('whoever pastes words onto the canvas hears calmly that nothing there can be pasted, and of faults as ever', async () => {
+  const page = await openForArrivals({ a: 0 });
+  const pasteWith = async (detail?: { code: string }) => {
+    const error = { category: detail ? 'not_found' : 'unknown', source: 'system', detail };
+    page.desktop.answerCommand('vevavi.clipboard.paste', () => Promise.reject({ diagnostic: '', error }));
+    await page.key('v', ctrl);
+    return ['status', 'alert'].map((role) => page.container.querySelector(`.notice[role=${role}]`)?.textContent);
+  };
+  expect(await pasteWith({ code: 'clipboard_empty' })).toEqual([
+    expect.stringContaining('clipboard holds no'),
+    undefined,
+  ]);
+  expect((await pasteWith())[1]).toBeTruthy();
+});
+
 test('the pointer says where files cannot be dropped', async () => {
   const page = await openForArrivals({ a: 0 });
   const effectOver = async (selector: string, type = 'Files') => {

@@ -319,7 +319,10 @@ export async function pasteNodes(context: VevaviContext, target?: Point | 'messa
       : visibleBounds && { type: 'viewport', visibleBounds, ...(isForMessage && { isForMessage }) };
   if (!conversation || !placement) return;
   const paste = async () => {
-    const pasted = await invoke({ type: 'vevavi.clipboard.paste', sessionId: conversation.id, placement });
+    const command = { type: 'vevavi.clipboard.paste', sessionId: conversation.id, placement } as const;
+    // Words may be in the clipboard, which are for fields.
+    const tell = (message: string) => tellUnseenWork(context, message);
+    const pasted = await invoke(command, { failureTarget: { kind: 'refusal', code: 'clipboard_empty', tell } });
     const titles = pasted?.lostTitles?.join(', ');
     if (titles) context.setError(context.t('vevavi.pastedWithout', { titles }));
     return pasted;
