@@ -45,18 +45,15 @@ test('a finished card says in words that its new version waits for an answer, al
   expect(page.card('a').textContent).toContain('Waiting for confirmation');
 });
 
-test.each([
+test.each<[string, ReturnType<typeof run>[], number]>([
   ['has been ordered again', [run('running', 1, { ...order, id: 'next' }), run('failed', 5, order)], 100],
   ['has come since', [run('failed', 5, order)], 2],
   ['was stopped', [run('failed', 5, { ...order, detail: 'The request was cancelled' })], 100],
-  ...supportedLocales.map(
-    (locale) =>
-      [
-        `still had its question when the application was closed in ${locale}`,
-        [run('failed', 5, { ...order, detail: persistedConversationCopy(locale, 'approval.interrupted') })],
-        100,
-      ] as const,
-  ),
+  ...supportedLocales.map((locale): [string, ReturnType<typeof run>[], number] => [
+    `still had its question when the application was closed in ${locale}`,
+    [run('failed', 5, { ...order, detail: persistedConversationCopy(locale, 'approval.interrupted') })],
+    100,
+  ]),
 ])('a finished card says nothing of a failure when its new version %s', async (_, runs, filledAgo) => {
   const page = await open(runs, filledAgo);
   expect(page.card('a').textContent).not.toContain('Failed');
