@@ -7,6 +7,7 @@ import {
   useViewportStore,
 } from '@xyflow/react';
 import { type ReactNode, type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { hear } from '../../app/ui/hear.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
@@ -105,10 +106,14 @@ function NodeBar({
       }
     };
     measure();
-    const observer = new ResizeObserver(measure);
-    observer.observe(element);
+    // Painted first, what comes would be seen in the place of what it replaces.
+    const measureNow = () => flushSync(measure);
+    const [resized, replaced] = [new ResizeObserver(measureNow), new MutationObserver(measureNow)];
+    resized.observe(element);
+    replaced.observe(element, { childList: true });
     return () => {
-      observer.disconnect();
+      resized.disconnect();
+      replaced.disconnect();
       onMeasure();
     };
   }, [onMeasure]);

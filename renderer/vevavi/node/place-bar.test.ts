@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import { overlaps } from '../rules/rectangles.js';
-import { type BarPlace, foldedBar, placeBar, placeBars, promptRoom } from './place-bar.js';
+import { type BarPlace, foldedBar, type PlacedBars, placeBar, placeBars, promptRoom } from './place-bar.js';
 
 const stage = { width: 1_000, height: 800 };
 const tools = { side: 'top', bar: { width: 350, height: 40 } } as const;
@@ -20,7 +21,7 @@ const around = [
   at(610, 510),
 ];
 
-test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
+test.each<[string, Omit<BarPlace, 'stage'>, Partial<Point>]>([
   ['above its card', { ...tools, card: at(400, 300) }, { x: 325, y: 227 }],
   ['below its card', { ...line, card: at(400, 300) }, { x: 380, y: 516 }],
   ['within the stage', { ...line, card: at(0, 300) }, { x: 8, y: 516 }],
@@ -40,34 +41,21 @@ test.each<[string, Omit<BarPlace, 'stage'>, { x: number; y: number }]>([
     { ...tools, card: at(400, 100), others: [at(100, 310, 800), at(610, 100, 390, 130), at(0, 100, 390)] },
     { x: 605, y: 229 },
   ],
+  ['opened below its card', { ...opened, card: at(400, 300), others: around.slice(0, 5) }, { x: 284, y: 516 }],
   [
-    'opened at its card, over others where it hides least',
-    { ...opened, card: at(400, 300), others: [...around.slice(0, 6), at(400, 560), at(610, 560)] },
-    { x: 560, y: 516 },
-  ],
-  [
-    'opened over other cards before it hides those from which its own is made',
-    { ...opened, card: at(400, 300), others: [at(180, 90, 640), { ...at(180, 510, 640), weight: 2 }] },
-    { x: 8, y: 123 },
-  ],
-  [
-    'opened as far off as there is room, rather than over those from which its own is made',
-    {
-      ...opened,
-      card: at(400, 100),
-      others: [{ ...at(180, 330, 640, 135), weight: 2 }, at(0, 90, 380), at(620, 90, 380)],
-    },
-    { x: 284, y: 468 },
-  ],
-  [
-    'opened where its line was pressed',
-    { ...opened, card: at(400, 300), opensAt: at(380, 227, 240, 40) },
+    'opened above its card, where another is below',
+    { ...opened, card: at(400, 300), others: [at(0, 520, 1_000)] },
     { x: 284, y: 123 },
   ],
   [
-    'opened where its line was pressed, also if that stood far from its card',
-    { ...opened, card: at(400, 100), opensAt: at(380, 744, 240, 40) },
-    { x: 284, y: 640 },
+    'opened beside its card, where others are above and below',
+    { ...opened, card: at(250, 300), others: [at(0, 80, 1_000), at(0, 520, 1_000)] },
+    { x: 482, y: 328 },
+  ],
+  [
+    'opened on other cards rather than on those from which its own is made',
+    { ...opened, card: at(400, 300), others: [at(0, 90, 1_000), { ...at(0, 510, 1_000), weight: 2 }] },
+    { y: 123 },
   ],
   ['over a card that fills the stage', { ...opened, card: at(0, 0, 1_000, 800) }, { x: 284, y: 640 }],
 ])('a bar stands %s', (_name, place, expected) => {
@@ -146,7 +134,9 @@ test.each(Object.entries(met))('%s', (_name, { card, others, sizes, stands }) =>
   const placed = placeBars(scene, sizes, afresh);
   const bars = Object.entries(placed);
   expect(
-    Object.fromEntries(bars.map(([of, { at, isFolded }]) => [of, `${isFolded ? 'button' : 'line'} at ${at.of}`])),
+    Object.fromEntries(
+      bars.map(([of, { at, isFolded }]) => [of, `${isFolded ? 'button' : 'line'} at ${'of' in at && at.of}`]),
+    ),
   ).toEqual(stands);
   expect(others.filter((one) => bars.some(([, bar]) => overlaps(one, bar, -3)))).toEqual([]);
   for (const since of ['still', 'moving', 'moved'] as const) {
@@ -190,7 +180,10 @@ test.each([
   expect(prompt!.x + prompt!.width).toBeLessThan(stage.width);
 });
 
-test.each([0.45, 0.36])('in a storyboard seen at %d the button of a text hides neither words nor grips', (zoom) => {
+test.each([
+  [0.45, 0],
+  [0.36, 3],
+])('in a storyboard seen at %d the button of a text hides neither words nor grips', (zoom, uponOthers) => {
   const scaled = (x: number, y: number, height: number) => at(x * zoom, y * zoom, 300 * zoom, height * zoom);
   const columns = [480, 804, 1_128, 1_452];
   const pictures = [400, 718, 1_036].flatMap((y) => columns.map((x) => scaled(x, y, 169)));
@@ -202,7 +195,7 @@ test.each([0.45, 0.36])('in a storyboard seen at %d the button of a text hides n
     const grips = [text.x, right].flatMap((x) => [text.y, middle, bottom].map((y) => at(x - 4, y - 4, 8, 8)));
     expect(grips.filter((grip) => overlaps(grip, prompt!))).toEqual([]);
     expect(overlaps(prompt!, text, -margin)).toBe(false);
-    expect(others.filter((other) => overlaps(other, prompt!, -margin))).toEqual([]);
+    expect(others.filter((other) => overlaps(other, prompt!, -uponOthers))).toEqual([]);
   }
 });
 
@@ -243,7 +236,7 @@ test.each(['moving', 'moved', 'still'] as const)(
   },
 );
 
-test('the bars of a card stay while others come beside it, and a prompt opens where it is pressed', () => {
+test('the bars of a card stay while others come beside it, also while its prompt is open', () => {
   const sizes = { prompt: { width: 240, height: 40 }, tools: { width: 280, height: 40 } };
   const open = { ...sizes, prompt: { ...opened.bar, isOpened: true } };
   const scene = { card: at(400, 300), stage };
@@ -252,7 +245,7 @@ test('the bars of a card stay while others come beside it, and a prompt opens wh
   const crowded = { ...scene, others: [at(400, 27), at(400, 556)] };
   expect(placeBars(crowded, sizes, { stood: first, since: 'still' })).toEqual(first);
   const pressed = placeBars(crowded, open, { stood: first, since: 'still' });
-  expect(pressed).toMatchObject({ prompt: { x: 284, y: 504 }, tools: first.tools });
+  expect(pressed).toMatchObject({ prompt: { y: 516 }, tools: first.tools });
   expect(placeBars(crowded, open, { stood: pressed, since: 'still' })).toEqual(pressed);
   const closer = { ...scene, others: [at(400, 60), at(400, 520)] };
   const next = placeBars(closer, sizes, { stood: first, since: 'still' });
@@ -262,78 +255,59 @@ test('the bars of a card stay while others come beside it, and a prompt opens wh
   expect(placeBars({ ...scene, card: at(400, 460) }, sizes, afresh).prompt?.y).toBe(339);
 });
 
-test('a prompt opened in a row of drafts leaves the middles of the others free', () => {
-  const column = [-70, 123, 316, 509, 702];
-  const rows = [at(0, 138, 180, 101), at(0, 282, 220, 85), at(0, 453, 151, 151), at(0, 667, 180, 101)];
-  const cards = rows.flatMap((row) => column.map((x) => ({ ...row, x })));
-  const open = { prompt: { ...opened.bar, isOpened: true } };
-  for (const card of cards.slice(10, 15)) {
-    const others = cards.filter((other) => other !== card);
-    const { prompt } = placeBars({ card, others, stage: { width: 850, height: 900 } }, open, afresh);
-    const middles = others.map(({ x, y, width, height }) => at(x + width / 2, y + height / 2, 0, 0));
-    expect(middles.filter((middle) => overlaps(middle, prompt!))).toEqual([]);
-  }
-});
+/** A storyboard as it lies on the stage at this zoom: rows of pictures, each with its text below. */
+function storyboard(zoom: number): Rectangle[] {
+  const columns = [0, 1, 2, 3].map((column) => 500 + (column * 324 - 636) * zoom);
+  const rows = [
+    { y: 0, height: 169 },
+    { y: 196, height: 88 },
+    { y: 318, height: 169 },
+    { y: 514, height: 88 },
+  ];
+  return rows.flatMap(({ y, height }) => columns.map((x) => at(x, 400 + (y - 301) * zoom, 300 * zoom, height * zoom)));
+}
 
-/** Boards on which somebody has called for a prompt or a tool, as they lay on the screen. */
-const boards = {
-  'a draft above a group': {
-    card: at(259, 90, 76, 76),
-    others: [
-      at(45, 206, 200, 28),
-      ...[64, 188, 326].flatMap((x) => [
-        at(x, 236, 77, 58),
-        at(x, 305, 67, 21),
-        at(x, 393, 77, 58),
-        at(x, 470, 67, 21),
-      ]),
-      ...[209, 291, 373].map((y) => at(502, y, 89, 51)),
-      ...[209, 317, 438].map((y) => at(637, y, 110, 80)),
-    ],
-    bar: { width: 432, height: 144 },
+test.each([1, 0.6, 0.4])(
+  'what is opened in a storyboard seen at %d stands at its card, and is there again after a pinch',
+  (zoom) => {
+    const isWithin = ({ x, y, width, height }: Rectangle) =>
+      x >= 0 && y >= 0 && x + width <= 1_000 && y + height <= 800;
+    for (const height of [144, 207]) {
+      const sizes = { prompt: { width: 432, height, isOpened: true }, tools: tools.bar };
+      for (const index of storyboard(zoom).keys()) {
+        const seen = (at: number) => {
+          const cards = storyboard(at);
+          return { card: cards[index]!, others: cards.toSpliced(index, 1), stage };
+        };
+        if (!isWithin(seen(zoom).card)) continue;
+        const first = placeBars(seen(zoom), sizes, afresh);
+        let stood = first;
+        for (const factor of [1, 1.3, 1.8, 2.5, 1.8, 1.3, 1, 0.7, 1]) {
+          stood = placeBars(seen(zoom * factor), sizes, { stood, since: 'moving' });
+          const { card } = seen(zoom * factor);
+          if (!isWithin(card)) continue;
+          expect(isWithin(stood.prompt!)).toBe(true);
+          expect(overlaps(card, stood.prompt!)).toBe(false);
+          expect(overlaps(card, stood.prompt!, 34)).toBe(true);
+        }
+        expect(stood.prompt).toEqual(first.prompt);
+      }
+    }
   },
-  'a picture at the head of its column, with its line above its tools': {
-    card: at(450, 233, 68, 39),
-    others: [
-      ...[290, 345, 402].map((y) => at(450, y, 67, 38)),
-      ...[234, 290, 345].map((y) => at(541, y, 67, 38)),
-      ...[238, 320, 410].map((y) => at(664, y, 83, 60)),
-      ...[135, 229, 334].flatMap((x) => [at(x, 246, 58, 44), at(x, 298, 50, 16), at(x, 364, 58, 44)]),
-      at(545, 477, 83, 85),
-      ...[228, 297, 367].flatMap((x) => [at(x, 526, 61, 41), at(x, 586, 61, 41)]),
-      ...[451, 525, 600].map((x) => at(x, 586, 51, 51)),
-    ],
-    bar: { width: 432, height: 160 },
-    line: { width: 242, height: 42 },
-  },
-  'the crop of a picture above the open map of the canvas': {
-    card: at(47, 540, 108, 60),
-    others: [at(170, 80, 105, 85), ...[72, 162, 251].map((y) => at(697, y, 108, 60))],
-    bar: { width: 432, height: 303 },
-    map: at(16, 665, 220, 133),
-  },
-};
+);
 
-test.each(Object.entries(boards))('what is opened for %s is close to it and covers nothing', (_name, board) => {
-  const { bar, ...scene } = { stage: { width: 790, height: 862 }, ...board };
-  const { line } = { line: undefined, ...board };
-  const sizes = { prompt: { ...bar, isOpened: true }, ...(line && { tools: tools.bar }) };
-  const stood = line ? placeBars(scene, { prompt: line, tools: tools.bar }, afresh) : {};
-  const placed = placeBars(scene, sizes, { stood, since: 'still' });
-  const { map } = { map: undefined, ...board };
-  for (const one of Object.values(placed)) {
-    expect([board.card, ...board.others, ...(map ? [map] : [])].filter((each) => overlaps(each, one, -3))).toEqual([]);
-  }
-  expect(overlaps(board.card, placed.prompt!, 40)).toBe(true);
-  if (placed.tools) expect(overlaps(placed.tools, placed.prompt!)).toBe(false);
-  expect(placeBars(scene, sizes, { stood: placed, since: 'still' })).toEqual(placed);
+test('what is opened at a card keeps off the open map of the canvas', () => {
+  const [card, map] = [at(47, 540, 108, 60), at(16, 665, 220, 133)];
+  const sizes = { prompt: { width: 432, height: 303, isOpened: true } };
+  const { prompt } = placeBars({ card, map, stage: { width: 790, height: 862 } }, sizes, afresh);
+  expect([card, map].filter((one) => overlaps(one, prompt!))).toEqual([]);
 });
 
 test('the question about an order, and the prompt after it, come where the prompt stood', () => {
   const scene = {
     card: at(619, 208, 106, 106),
     stage: { width: 790, height: 860 },
-    others: boards['a draft above a group'].others,
+    others: [at(637, 317, 110, 80), at(502, 209, 89, 51)],
   };
   const form = { prompt: { width: 432, height: 144, isOpened: true } };
   const question = { prompt: { width: 432, height: 162, isOpened: true } };
@@ -346,19 +320,16 @@ test('the question about an order, and the prompt after it, come where the promp
   }
 });
 
-test('the line that somebody writes above a card stays where it is when the text becomes shorter', () => {
+test('a prompt above its card stays at that while words come and go in it', () => {
   const scene = { card: at(400, 500), stage, others: [at(0, 710, 1_000, 90)] };
-  const open = (height: number) => ({ prompt: { width: 432, height, isOpened: true } });
-  const first = placeBars(scene, open(144), afresh);
-  const long = placeBars(scene, open(210), { stood: first, since: 'still' });
-  expect(long.prompt!.y + 210).toBe(first.prompt!.y + 144);
-  const short = placeBars(scene, open(144), { stood: long, since: 'still' });
-  expect(short.prompt!.y).toBe(long.prompt!.y);
-  const panned = { ...scene, card: at(400, 520) };
-  expect(placeBars(panned, open(144), { stood: short, since: 'moving' }).prompt!.y).toBe(long.prompt!.y + 20);
+  let stood: PlacedBars = {};
+  for (const height of [144, 210, 144]) {
+    stood = placeBars(scene, { prompt: { width: 432, height, isOpened: true } }, { stood, since: 'still' });
+    expect(stood.prompt!.y + height).toBe(467);
+  }
 });
 
-test('an open prompt goes along with its card, and changes its side once where the view ends', () => {
+test('an open prompt goes along with its card, and is at its other side only where the view ends', () => {
   const sizes = { prompt: { ...opened.bar, isOpened: true }, tools: tools.bar };
   const scene = { stage, others: [at(60, 100, 150, 120)] };
   let stood = placeBars({ ...scene, card: at(400, 250) }, sizes, afresh);
@@ -379,7 +350,7 @@ test('an open prompt goes along with its card, and changes its side once where t
   };
   expect(pan(250, 400)).toEqual({ distances: 1, sides: [false] });
   expect(pan(400, 600).sides).toEqual([false, true]);
-  expect(pan(600, 300)).toEqual({ distances: 1, sides: [true] });
+  expect(pan(600, 300).sides).toEqual([true, false]);
 
   // Beside the controls of the view there would be room for a moment.
   stood = placeBars({ ...scene, card: at(150, 250) }, sizes, afresh);

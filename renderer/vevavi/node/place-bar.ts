@@ -5,22 +5,16 @@ import { coveredShare, isInside, overlaps } from '../rules/rectangles.js';
 const barDistance = 16;
 /** Tried one after the other. The least is clear of the grips at the corners, and the others still are at the card. */
 const distances = [barDistance, 4, 36, 56];
-/** What somebody has opened may stand this far from its card. */
-const fartherDistances = [96, 136, 168, 200];
 /** How much of another card may lie under it before anybody minds. */
 const edgeNoticed = 3;
 /** What it costs to open on the edge of another card. */
 const onEdgeOfCard = 2.5;
 /** What it costs to lie where somebody aims who clicks another card next. */
 const onMiddleOfCard = 2;
-/** What it costs to hide the very card. */
+/** What it costs to hide the very card, or to lie under the map. */
 const onOwnCard = 1_000;
-/** How much better another place has to be for what stands open while the view is moved. */
+/** How much better another side has to be for what stands open while its card is moved. */
 const worthMoving = 1;
-/** How much of the edge of its own card a prompt may cover before it has to go elsewhere. An editor stays as far off. */
-const edgeOfOwn = 12;
-/** Beyond this it does not seem to belong to its card any more. */
-const mostDistance = 200;
 /** What nobody has called still belongs to its card here, beside its tools if those do. */
 const mostDistances = { card: 60, tools: 110, button: 26 };
 /** A bar that is closer than this to another card seems to belong to that one. */
@@ -53,7 +47,7 @@ const leastPrompt = 380;
 /** Around the bars of the canvas itself. */
 export const barMargins = { top: 64, bottom: 72, side: 8 };
 /** The controls of the view, in the lower left corner, with the room around them. */
-const viewControls = { width: 270, height: 40, bottom: 16 };
+const viewControls = { width: 270, bottom: 16 };
 
 export interface BarSize extends Size {
   /** The user has called for it, and it may lie over other cards. Whatever else shows at a card covers none. */
@@ -74,26 +68,24 @@ export interface BarPlace {
   others?: readonly (Rectangle & { weight?: number })[];
   /** The map of the canvas, while it is open: it lies over bars. */
   map?: Rectangle;
-  /** Whether it may cover the edge of its card. Of a text that is written there, every letter stays in sight. */
-  mayTouchCard?: boolean;
-  /** What was pressed to open the bar. */
-  opensAt?: Rectangle;
-  /** Where the view has just become too small for it: a little farther there, it would soon have to go again. */
-  leaves?: Standing['side'];
 }
 
 /** A place that means the same for any size of the card and the bar. */
 interface Standing {
-  of: 'card' | 'tools' | 'stage';
+  of: 'card' | 'tools';
   side: 'top' | 'bottom' | 'right' | 'left';
   distance: number;
   /** How far along that side: 0.5 where their middles are level, and about 0 and 1 where they begin or end at one line. */
   share: number;
-  /**
-   * How high the bar was when it came, and above its card the most that it has been since: its upper edge stays, whatever is
-   * written in it.
-   */
-  height?: number;
+}
+
+/** Where an open bar stands at its card. */
+interface OpenStanding {
+  side: Standing['side'];
+  /** How far along that side: 0.5 where their middles are level, and 0 and 1 where only a quarter of the card is beside it. */
+  share: number;
+  /** How high the bar was when it came: beside its card its upper edge stays, whatever is written in it. */
+  height: number;
 }
 
 /** How far a bar can go along a side that is nearly as long as itself. */
@@ -109,15 +101,9 @@ const placesAtCard = sides.flatMap((side) => [
   ...distances.flatMap((distance) => along('card', side, distance)),
   ...along('tools', side, barMargins.side),
 ]);
-const lowerEdge = along('stage', 'bottom', 0);
 const placesBeyond = (['bottom', 'top'] as const).flatMap((side) =>
   distances.flatMap((distance) => along('card', side, distance, sharesBeyond)),
 );
-const placesWhenOpened = [
-  ...sides.flatMap((side) => [...distances, ...fartherDistances].flatMap((distance) => along('card', side, distance))),
-  ...placesBeyond,
-  ...lowerEdge,
-];
 const placesOfButton = sides.flatMap((side) => foldedDistances.flatMap((distance) => along('card', side, distance)));
 const placesOnCard = [
   ...(['right', 'left'] as const).flatMap((side) =>
@@ -129,12 +115,14 @@ const placesOnCard = [
 export type BarName = 'prompt' | 'tools';
 export type BarSizes = Partial<Record<BarName, BarSize>>;
 export interface PlacedBar extends Rectangle {
-  at: Standing;
-  isOpened?: boolean;
+  at: Standing | OpenStanding;
   /** Whether only its button shows. */
   isFolded?: boolean;
-  /** Where the prompt stood with which an order was given: the question about it comes there, and then the prompt again. */
-  openedAt?: Standing;
+  /**
+   * Where the user has opened it. It comes back there as soon as it has room, and so do the question about an order that was
+   * given with it and the prompt after that.
+   */
+  openedAt?: OpenStanding;
 }
 /** What has become of the card and the view since bars were placed: the view may move, or rest elsewhere. */
 type Since = 'still' | 'moving' | 'rests' | 'moved';
@@ -150,26 +138,25 @@ export function placeBars(
   /** Where they stood last. */
   { stood, since }: { stood: PlacedBars; since: Since },
 ): PlacedBars {
-  const { prompt } = sizes;
+  const { others = [] } = scene;
   const place = (name: BarName, around: Pick<BarPlace, 'others' | 'tools'>, opened?: PlacedBar) => {
     const [bar, before] = [sizes[name], stood[name]];
     if (!bar) return undefined;
     const wish: BarPlace = { ...scene, ...around, bar, side: name === 'tools' ? 'top' : 'bottom' };
-    const kept = before && !before.isOpened === !bar.isOpened ? goneAlong(before, wish) : undefined;
-    if (!isInView(wish)) return outOfSight(kept ?? standAt(usualPlace(wish.side), bar, wish));
     if (bar.isOpened) return placeOpened(wish, { before, since });
+    const kept = before && goneAlong(before, wish);
+    if (!isInView(wish)) return outOfSight(kept ?? standAt(usualPlace(wish.side), bar, wish));
     const goesAlong = since === 'moving' && !(kept && opened && overlaps(kept, opened));
     return kept && goesAlong ? kept : placeUncalled(wish, { kept, since });
   };
-  const { others = [] } = scene;
-  if (prompt?.isOpened) {
-    const opened = place('prompt', { others, tools: since === 'still' ? stood.tools : undefined })!;
+  if (sizes.prompt?.isOpened) {
+    const opened = place('prompt', { others })!;
     const tools = place('tools', { others: [...others, opened] }, opened);
     return { ...(tools && { tools }), prompt: opened };
   }
   const tools = place('tools', { others });
   const line = place('prompt', { others, tools });
-  const openedAt = prompt?.isOfOrder && openPlaceOf(stood.prompt);
+  const openedAt = sizes.prompt?.isOfOrder && stood.prompt?.openedAt;
   return { ...(tools && { tools }), ...(line && { prompt: { ...line, ...(openedAt && { openedAt }) } }) };
 }
 
@@ -183,33 +170,36 @@ const standAt = (at: Standing, bar: BarSize, wish: BarPlace): PlacedBar => ({
   at,
 });
 
-/** The bar where it stood at its card, which may have moved. */
-const goneAlong = ({ at, isFolded, width, height }: PlacedBar, wish: BarPlace): PlacedBar =>
-  isFolded ? asButton(at, { width, height }, wish) : standAt(at, wish.bar, wish);
+/** The bar where it stood at its card, which may have moved. One that was open comes anew. */
+const goneAlong = ({ at, isFolded, width, height }: PlacedBar, wish: BarPlace): PlacedBar | undefined => {
+  if (isOpen(at)) return undefined;
+  return isFolded ? asButton(at, { width, height }, wish) : standAt(at, wish.bar, wish);
+};
+
+const isOpen = (at: PlacedBar['at']): at is OpenStanding => 'height' in at;
 
 const asButton = (at: Standing, button: Size, wish: BarPlace): PlacedBar => ({
   ...standAt(at, button, wish),
   isFolded: true,
 });
 
-/** Where an open bar stands, or has stood before it gave way to how its order stands. */
-const openPlaceOf = (before: PlacedBar | undefined) => (before?.isOpened ? before.at : before?.openedAt);
-
-function placeOpened(place: BarPlace, { before, since }: { before?: PlacedBar; since: Since }): PlacedBar {
-  const wish = { ...place, mayTouchCard: true };
+/** An open bar stays at its side of the card while the view leaves room there, and whatever is written in it. */
+function placeOpened(wish: BarPlace, { before, since }: { before?: PlacedBar; since: Since }): PlacedBar {
   const { card, bar, map } = wish;
-  const openedAt = openPlaceOf(before);
-  const last = openedAt && standAt(withUpperEdge(openedAt, bar), bar, wish);
-  // It grows with what is written there, and may not hide what that is about.
-  if (last && since === 'still' && coveredShare(card, last) < 0.5 && !isUnder(map, last)) return last;
-  const isViewMoved = since === 'moving' || since === 'rests';
-  // At the edge of the view it goes to another side of its card before it would slide over that.
-  const touched = last && between(last.at.distance, -edgeOfOwn, 0) - pixel;
-  if (last && isViewMoved && !overlaps(withTitle(card), last, touched)) return last;
-  const leaves = isViewMoved ? openedAt?.side : undefined;
-  const { at, cost } = bestWhenOpened({ ...wish, leaves, opensAt: openedAt ? undefined : before });
-  const mayStay = last && (isViewMoved ? cost >= onOwnCard : costOfOpened(last.at, wish) < cost + worthMoving);
-  return mayStay ? last : standAt(at, bar, wish);
+  const openedAt = before?.openedAt;
+  const last = before && isOpen(before.at) ? before.at : openedAt;
+  const placed = (at: OpenStanding, from = openedAt ?? at): PlacedBar => {
+    const place = { ...bar, ...openPointOf(at, wish), at, openedAt: from };
+    return isInView(wish) ? place : outOfSight(place);
+  };
+  if (last && since === 'still') {
+    const grown = placed(last);
+    if (coveredShare(card, grown) < 0.5 && !isUnder(map, grown)) return grown;
+  }
+  const { at, cost } = bestWhenOpened(wish);
+  const most = since === 'moved' ? cost + worthMoving : onOwnCard;
+  const kept = [openedAt, last].find((one) => one && costOfOpened(one, wish) < most);
+  return kept || since !== 'moved' ? placed(kept ?? at) : placed(at, at);
 }
 
 /**
@@ -283,46 +273,52 @@ const partsOf = ({ x, y, width, height }: Rectangle): Rectangle[] => [
 ];
 
 /**
- * What somebody has opened stands close to its card, and on no other where there is free room. Without that, it rather covers a
- * part of other cards, or lies at the lower edge of the stage, than its own.
+ * What somebody has opened stands at its card: below it, or else above or beside it, where it lies on no other. Without such a
+ * side it covers as little of others as it can.
  */
 export function placeBar(wish: BarPlace): Point & { cost: number } {
   const { at, cost } = bestWhenOpened(wish);
-  return { ...pointOf(at, wish), cost };
+  return { ...openPointOf(at, wish), cost };
 }
 
-function bestWhenOpened(wish: BarPlace): { at: Standing; cost: number } {
-  const at = cheapest(placesWhenOpened, wish, costOfOpened) ?? usualPlace(wish.side);
-  return { at: heldByCard(at, wish), cost: costOfOpened(at, wish) };
-}
-
-/** Tells the place from the card alone, with which it goes along, whatever the edges of the stage had to do with it. */
-function heldByCard({ side, ...at }: Standing, wish: BarPlace): Standing {
+function bestWhenOpened(wish: BarPlace): { at: OpenStanding; cost: number } {
   const { card, bar } = wish;
-  const { x, y } = pointOf({ side, ...at }, wish);
-  const isLevel = side === 'right' || side === 'left';
-  const shift = isLevel ? y - card.y - (card.height - bar.height) / 2 : x - card.x - (card.width - bar.width) / 2;
-  const slack = isLevel ? card.height - bar.height : card.width - bar.width;
-  const distance = {
-    top: card.y - titleHeight - bar.height - y,
-    bottom: y - card.y - card.height,
-    right: x - card.x - card.width - barDistance,
-    left: card.x - barDistance - bar.width - x,
-  }[side];
-  return { of: 'card', side, distance, share: 0.5 + shift / spreadOf(slack), height: bar.height };
+  const places = sides.flatMap((side) => shares.map((share) => ({ side, share, height: bar.height })));
+  const best = cheapest(places, wish, costOfOpened)!;
+  // From then on it goes along with the card, whatever the edges of the stage had to do with its place.
+  const { x, y } = openPointOf(best, wish);
+  const isBeside = best.side === 'right' || best.side === 'left';
+  const share = isBeside ? shareOf(y, card.y, card.height, bar.height) : shareOf(x, card.x, card.width, bar.width);
+  return { at: { ...best, share }, cost: costOfOpened(best, wish) };
 }
 
-/** Above its card, a bar that grows has only the room over it. */
-const withUpperEdge = (at: Standing, { height }: Size): Standing =>
-  at.side === 'top' ? { ...at, height: Math.max(height, at.height ?? 0) } : at;
+function openPointOf({ side, share, height }: OpenStanding, { card, bar, stage }: BarPlace): Point {
+  const x = atShare(share, card.x, card.width, bar.width);
+  const y = atShare(share, card.y, card.height, height);
+  const point = {
+    bottom: { x, y: card.y + card.height + barDistance },
+    top: { x, y: card.y - titleHeight - barDistance - bar.height },
+    right: { x: card.x + card.width + 2 * barDistance, y },
+    left: { x: card.x - 2 * barDistance - bar.width, y },
+  }[side];
+  const above = within(stage, point, bar);
+  return above.x < viewControls.width ? above : within(stage, point, bar, viewControls.bottom);
+}
 
-type CostOf = (at: Standing, wish: BarPlace) => number;
+const atShare = (share: number, start: number, length: number, size: number) =>
+  start + length * (0.75 - share / 2) - share * size;
+const shareOf = (at: number, start: number, length: number, size: number) =>
+  (start + 0.75 * length - at) / (length / 2 + size);
 
-function cheapest(places: readonly Standing[], wish: BarPlace, costOf: CostOf): Standing | undefined {
+function cheapest<At>(
+  places: readonly At[],
+  wish: BarPlace,
+  costOf: (at: At, wish: BarPlace) => number,
+): At | undefined {
   // Other cards only add to it, and there may be thousands: so the best places come first, and most need no look at them.
   const alone = { ...wish, others: [] };
   const leastCosts = places.map((at) => costOf(at, alone));
-  let best: Standing | undefined;
+  let best: At | undefined;
   let [bestIndex, cost] = [0, Infinity];
   for (const index of [...places.keys()].sort((one, other) => leastCosts[one]! - leastCosts[other]!)) {
     if (leastCosts[index]! > cost || leastCosts[index] === Infinity) break;
@@ -357,30 +353,13 @@ function costOfLine(at: Standing, wish: BarPlace): number {
   return wayTo(at, wish) + (at.of === 'tools' ? 1 : 0) + (side === 'bottom' && isOverOwn(opened, wish) ? 1.1 : 0);
 }
 
-function costOfOpened(at: Standing, wish: BarPlace): number {
-  const { card, bar, tools, map, opensAt, leaves, mayTouchCard, others = [] } = wish;
-  const place = { ...bar, ...pointOf(at, wish) };
-  const way = distanceBetween(place, pointOf(usualPlace(wish.side), wish)) / 1_000;
-  const hidden = hiddenBy(place, others);
-  if (overlaps(card, place, mayTouchCard ? -edgeOfOwn : edgeOfOwn)) {
-    return at.of === 'stage' ? onOwnCard + hidden + coveredShare(card, place) + way : Infinity;
-  }
-  const isAtPressed = opensAt && coveredShare(opensAt, place) > 0.99;
-  const distance = isAtPressed ? 0 : distanceOf(place, card);
-  return (
-    hidden +
-    (isUnder(map, place) ? 100 : 0) +
-    (at.side === leaves ? 100 : 0) +
-    way +
-    Math.max(0, distance - barDistance - titleHeight) / 80 +
-    Math.max(0, distance - mostDistance) / 20 +
-    (at.distance < barDistance ? 0.05 : 0) +
-    (opensAt && !isAtPressed ? 1 : 0) +
-    // The tools make room, and handles can be taken hold of as long as a part of them is free.
-    (tools && overlaps(tools, place) ? 0.3 : 0) +
-    (overlaps(withItsParts(card), place) ? 0.2 : 0) +
-    (overlaps(card, place, gripWidth) ? 1 : 0)
-  );
+function costOfOpened(at: OpenStanding, wish: BarPlace): number {
+  const { card, bar, map, others = [] } = wish;
+  const place = { ...bar, ...openPointOf(at, wish) };
+  const isOnOwn = overlaps(withItsParts(card), place) || isUnder(map, place);
+  const onOwn = isOnOwn ? onOwnCard * (1 + coveredShare(card, place)) : 0;
+  // Far along one side it seems less to be at its card than in the middle of another.
+  return onOwn + hiddenBy(place, others) + sides.indexOf(at.side) / 2 + 8 * (at.share - 0.5) ** 2;
 }
 
 /** How much it looks as if something lay on other cards. Already an edge does, and many small ones count as one large one. */
@@ -421,7 +400,8 @@ function costOnCard(at: Standing, wish: BarPlace): number {
   const isHidden = isUnder(map, button) || (tools && overlaps(tools, button));
   const words = wordsOf(card).some((part) => overlaps(part, button)) ? onEdgeOfCard : 0;
   const grips = gripsOf(card).some((grip) => overlaps(grip, button)) ? 1 : 0;
-  const hidden = hiddenBy(button, others) + 12 * coveredShare(card, button) + words + grips;
+  const upon = others.reduce((sum, other) => sum + coveredShare(button, other), 0);
+  const hidden = hiddenBy(button, others) + 2 * upon + 12 * coveredShare(card, button) + words + grips;
   return (isHidden ? 1_000 : 0) + hidden + wayFromCorner(button, wish) / 100;
 }
 
@@ -451,20 +431,19 @@ function wayFromCorner(button: Rectangle, { card, side }: BarPlace): number {
   return distanceBetween(button, side === 'top' ? { x: right, y: card.y } : { x: right - button.width, y: bottom });
 }
 
-function pointOf({ of, side, distance, share, height }: Standing, { card, bar, stage, tools }: BarPlace): Point {
-  if (of === 'stage') return atLowerEdge(share * (stage.width - bar.width), { bar, stage });
+function pointOf({ of, side, distance, share }: Standing, { card, bar, stage, tools }: BarPlace): Point {
   const one = (of === 'tools' && tools) || card;
   const title = one === card ? titleHeight : 0;
   const grips = one === card && bar.width > foldedBar.width ? barDistance : 0;
   const x = one.x + alongSide(share, one.width - bar.width);
-  const y = one.y + alongSide(share, one.height - (height ?? bar.height));
+  const y = one.y + alongSide(share, one.height - bar.height);
   const place = {
-    top: { x, y: one.y - title - distance - Math.max(bar.height, height ?? 0) },
+    top: { x, y: one.y - title - distance - bar.height },
     bottom: { x, y: one.y + one.height + distance },
     right: { x: one.x + one.width + grips + distance, y },
     left: { x: one.x - grips - distance - bar.width, y },
   }[side];
-  return side === 'bottom' && height !== undefined ? besideControls(stage, place, bar) : within(stage, place, bar);
+  return within(stage, place, bar);
 }
 
 function alongSide(share: number, slack: number): number {
@@ -474,29 +453,11 @@ function alongSide(share: number, slack: number): number {
 const spreadOf = (slack: number) => Math.max(Math.abs(slack), leastSpread);
 
 /** The nearest place that is clear of the bars of the canvas itself. */
-function within(stage: Size, { x, y }: Point, bar: Size): Point {
+function within(stage: Size, { x, y }: Point, bar: Size, below = barMargins.bottom): Point {
   return {
     x: between(x, barMargins.side, stage.width - barMargins.side - bar.width),
-    y: between(y, barMargins.top, stage.height - barMargins.bottom - bar.height),
+    y: between(y, barMargins.top, stage.height - below - bar.height),
   };
-}
-
-/** What is open below its card may reach the lower edge, as long as it is clear of the controls of the view. */
-function besideControls(stage: Size, point: Point, bar: Size): Point {
-  const above = within(stage, point, bar);
-  const low = atLowerEdge(point.x, { bar, stage });
-  const y = between(point.y, above.y, low.y);
-  return low.x - above.x <= y - above.y ? { x: low.x, y } : above;
-}
-
-/** Beside the controls of the view, or above them where the stage is narrow. */
-function atLowerEdge(along: number, { bar, stage }: Pick<BarPlace, 'bar' | 'stage'>): Point {
-  const right = stage.width - barMargins.side - bar.width;
-  const isWide = right >= viewControls.width;
-  const left = isWide ? viewControls.width : barMargins.side;
-  const x = between(along, left, right);
-  const level = viewControls.bottom + Math.max(0, viewControls.height - bar.height) / 2;
-  return { x, y: stage.height - bar.height - (isWide ? level : barMargins.bottom) };
 }
 
 /** The widest that a bar may be. */
