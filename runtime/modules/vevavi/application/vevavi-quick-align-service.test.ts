@@ -182,6 +182,22 @@ it('makes room for captions in a group, whose frame grows, and leaves the card b
   expect([...ids, 'next'].map(placeOf)).toEqual(before);
 });
 
+it('moves only the caption that has slipped, and none of the pictures that stand in line', () => {
+  const { addCard, addNodes, align, placeOf, move } = open();
+  for (const [at, x] of [0, 260, 520].entries()) addCard(`${at}`, x, 508, { width: 165, height: 110 });
+  for (const [id, x, y, width] of [
+    ['first', 0, 626, 199],
+    ['above 1', 260, 372, 199],
+    ['above 2', 520, 372, 150],
+  ] as const) {
+    addNodes({ id, kind: 'instruction', x, y, data: { width, height: 44 } });
+  }
+  expect(align().movedNodeIds).toEqual([]);
+  move(['first', -15, 626]);
+  expect(align().movedNodeIds).toEqual(['first']);
+  expect(placeOf('first')).toEqual([0, 626]);
+});
+
 it('keeps captions at one distance, also where they lay over the edge of their photos', () => {
   const { addCard, addNodes, align, placeOf } = open();
   for (const [at, gap] of [7, 13, 30, -18].entries()) {

@@ -1,5 +1,6 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
@@ -81,7 +82,8 @@ export function tidyInPlace(
     // What somebody marks gets into line in any case.
     if (areSelected && areCards && linedParts(even).length > 1) return tidied(inRoughLines(laid));
     const level = keptLevel(laid, even, contents);
-    return isAll ? noneLoose(laid, level, { contents, related }) : level;
+    if (!isAll) return level;
+    return leastMoved(laid, noneLoose(laid, level, { contents, related }), contents);
   });
   const isWithin = placed.every(isWithinVevavi);
   // Too close to the last corner of the canvas for all of them.
@@ -229,3 +231,35 @@ function noneLoose(
   }
   return best;
 }
+
+/**
+ * Leaves cards where they were that have gone the same way on an axis, and takes the way back that all have gone, if the canvas is
+ * as tidy with that: only what stands out of line moves.
+ */
+function leastMoved(before: readonly LinedCard[], after: readonly LinedCard[], contents: GroupContents) {
+  let best = { cards: after, moves: movesTo(before, after), faults: seenFaults(before, after, contents) };
+  for (const axis of ['x', 'y'] as const) {
+    const { cards: start } = best;
+    const ways = start.map((card, at) => card[axis] - before[at]![axis]);
+    const together = [...listsByKey(ways.map((way) => [way, way] as const)).values()]
+      .filter(([way, ...others]) => way !== 0 && others.length > 0)
+      .sort((one, other) => other.length - one.length);
+    for (const [usual] of together.slice(0, mostWays)) {
+      const staying = best.cards.map((card, at) =>
+        ways[at] === usual ? { ...card, [axis]: before[at]![axis] } : card,
+      );
+      const back = start.map((card, at) => (ways[at] === 0 ? card : { ...card, [axis]: card[axis] - usual! }));
+      for (const cards of [staying, back]) {
+        const moves = movesTo(before, cards);
+        const faults = moves < best.moves ? seenFaults(before, cards, contents) : Infinity;
+        if (faults <= best.faults) best = { cards, moves, faults };
+      }
+    }
+  }
+  return best.cards;
+}
+
+const mostWays = 8;
+
+const movesTo = (before: readonly LinedCard[], after: readonly LinedCard[]) =>
+  after.filter((card, at) => card.x !== before[at]!.x || card.y !== before[at]!.y).length;
