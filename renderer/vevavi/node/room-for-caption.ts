@@ -1,7 +1,8 @@
 import { type InternalNode, useNodesStore, useShallow } from '@xyflow/react';
 import type { Rectangle } from '../../../shared/contracts/foundation.js';
+import { RectangleGrid } from '../../../shared/vevavi/rectangle-grid.js';
 import type { ProjectedNode } from '../context/projected-node.js';
-import { overlaps, placeOf } from '../rules/rectangles.js';
+import { placeOf } from '../rules/rectangles.js';
 
 /** Below this the titles of cards cannot be read any more, and those of groups have the room. */
 export const leastTitledZoom = 0.5;
@@ -9,8 +10,6 @@ export const leastTitledZoom = 0.5;
 const mostHeight = 28.05;
 /** A shorter piece of a title says nothing. */
 const leastWidth = 32;
-/** Most cards lie in one or two of these rows. */
-const rowHeight = 256;
 
 /** What other cards leave free above a card. Nothing is said of cards below which any caption has room. */
 export interface CaptionRoom {
@@ -21,35 +20,21 @@ export interface CaptionRoom {
 
 type PlacedCard = Rectangle & { id: string };
 
-/** Finds the cards whose captions would lie on others. Each is compared only with those at its height. */
+/** Finds the cards whose captions would lie on others. */
 export function captionRooms(cards: readonly PlacedCard[]): Map<string, CaptionRoom> {
-  const rows = new Map<number, PlacedCard[]>();
-  for (const card of cards) {
-    for (const row of rowsOf(card)) {
-      const others = rows.get(row);
-      if (others) others.push(card);
-      else rows.set(row, [card]);
-    }
-  }
+  const grid = new RectangleGrid(cards);
   const rooms = new Map<string, CaptionRoom>();
   for (const card of cards) {
-    const caption = { ...card, y: card.y - mostHeight, height: mostHeight };
-    let [height, width] = [Infinity, Infinity];
-    for (const row of rowsOf(caption)) {
-      for (const other of rows.get(row) ?? []) {
-        if (other === card || !overlaps(other, caption)) continue;
-        height = Math.min(height, card.y - other.y - other.height);
-        width = Math.min(width, other.x - card.x);
-      }
-    }
-    if (width < Infinity) rooms.set(card.id, { height: Math.max(0, height), width: width < leastWidth ? 0 : width });
+    const above = grid
+      .numbersAt({ ...card, y: card.y - mostHeight, height: mostHeight })
+      .map((number) => cards[number]!)
+      .filter((other) => other !== card);
+    if (above.length === 0) continue;
+    const height = Math.min(...above.map((other) => card.y - other.y - other.height));
+    const width = Math.min(...above.map((other) => other.x - card.x));
+    rooms.set(card.id, { height: Math.max(0, height), width: width < leastWidth ? 0 : width });
   }
   return rooms;
-}
-
-function rowsOf({ y, height }: Rectangle): number[] {
-  const first = Math.floor(y / rowHeight);
-  return Array.from({ length: Math.floor((y + height) / rowHeight) - first + 1 }, (_, index) => first + index);
 }
 
 type Lookup = ReadonlyMap<string, InternalNode<ProjectedNode>>;

@@ -1,7 +1,7 @@
 import type { Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
-import { RectangleGrid } from '../../modules/vevavi/layout/rectangle-grid.js';
+import { RectangleGrid } from '../../../shared/vevavi/rectangle-grid.js';
 import { nearestFreePosition, placementGap } from '../../modules/vevavi/layout/vevavi-fragment-placement.js';
 import { resolveVevaviNodeSize } from '../../modules/vevavi/layout/vevavi-node-size.js';
 import type { PiRunContext } from './pi-run-context.js';

@@ -1,12 +1,12 @@
 import { writeFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { openCanvasFolder } from '../../../testing/canvas-folder-fixture.js';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 import type { FixtureNode } from '../../../testing/vevavi-fixture.js';
 import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
-import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 
 type Canvas = Pick<ReturnType<typeof openCanvasFolder>, 'services' | 'vevaviId'>;

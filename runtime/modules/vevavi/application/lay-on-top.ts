@@ -1,9 +1,9 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { liesOn } from '../../../../shared/vevavi/lies-on.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { isHidden } from '../layout/places-at-hand.js';
-import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { overlapOf } from '../layout/rectangles.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';

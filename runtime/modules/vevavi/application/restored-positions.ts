@@ -2,10 +2,10 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
 import { liesOn } from '../../../../shared/vevavi/lies-on.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { positionWithinVevavi } from '../domain/vevavi-position.js';
-import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { boundsOf, grownBy, overlapOf } from '../layout/rectangles.js';
 import { nearestFreePosition, placementGap } from '../layout/vevavi-fragment-placement.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';

@@ -1,8 +1,8 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { roomForNames } from './even-lines.js';
 import { newcomersAmong } from './newcomers-apart.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, grownBy, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
 import { cornerInGroup } from './vevavi-group-frames.js';

@@ -1,6 +1,6 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
+import type { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { wholeCoordinate } from '../domain/vevavi-position.js';
-import type { RectangleGrid } from './rectangle-grid.js';
 import { overlapOf } from './rectangles.js';
 
 /** Takes the corner of a place that may be chosen. */

@@ -1,11 +1,11 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviSight } from '../../../../shared/contracts/vevavi.js';
 import { newCardGaps, newCardSize } from '../../../../shared/vevavi/new-card-gaps.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { captionRoom, type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { farthestCoordinate } from '../domain/vevavi-position.js';
 import { type AroundHand, type Arrangement, fitsInto, grownAlong, isHidden } from './places-at-hand.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, commonOf, grownBy, movedTo, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
 import { groupBounds, groupEdges, openGroups, unfolded } from './vevavi-group-frames.js';

@@ -1,7 +1,7 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { hasTitleAbove } from '../domain/vevavi-node-text.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, middleOf, overlapOf } from './rectangles.js';
 import { groupBounds, grownFrame } from './vevavi-group-frames.js';
 import { type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';

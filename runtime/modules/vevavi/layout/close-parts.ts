@@ -1,6 +1,6 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
-import { RectangleGrid } from './rectangle-grid.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { boundsOf, grownBy } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import type { VevaviCard } from './vevavi-layout-coordinates.js';

@@ -1,5 +1,6 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { pairsAstray } from './cards-astray.js';
 import { evenlyPlaced } from './cards-evenly-placed.js';
 import { isClearGap } from './close-parts.js';
@@ -12,7 +13,6 @@ import {
   pairsOfTwoLines,
   usualDifference,
 } from './level-neighbours.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
 import { areEven, clearGaps, usualGap } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';

@@ -1,6 +1,6 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { differenceOf, neighboursOf } from './level-neighbours.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { areEven, mostShared } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { type LayoutAxes, layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';

@@ -1,6 +1,6 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
-import { RectangleGrid } from './rectangle-grid.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import type { LayoutAxes } from './vevavi-layout-coordinates.js';
 
 export type Pair<Card extends Rectangle> = readonly [Card, Card];

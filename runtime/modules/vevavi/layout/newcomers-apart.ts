@@ -1,6 +1,6 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { roomForNames } from './even-lines.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, commonOf } from './rectangles.js';
 import { areEven } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';

@@ -1,8 +1,8 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import type { CanvasCard, CanvasInSight } from './canvas-in-sight.js';
 import { resultsInRow } from './places-in-order.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, overlapOf } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 

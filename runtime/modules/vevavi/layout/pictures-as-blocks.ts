@@ -2,9 +2,9 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { liesOn } from '../../../../shared/vevavi/lies-on.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { type CardBlocks, cardsAsBlocks } from './cards-as-blocks.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, overlapOf } from './rectangles.js';
 import { areEven, clearGaps } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';

@@ -1,9 +1,9 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import { firstPlace } from '../domain/vevavi-position.js';
 import type { CanvasInSight } from './canvas-in-sight.js';
 import { closeParts } from './close-parts.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, grownBy, overlapOf } from './rectangles.js';
 import { groupBounds } from './vevavi-group-frames.js';
 

@@ -1,12 +1,12 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import { liesInFrame } from '../../../../shared/vevavi/lies-in-frame.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { captionRoom, RoomInSight, titleRoom } from '../../../../shared/vevavi/room-in-sight.js';
 import {
   arrivalRowLength,
   importedAssetNodePositions,
   type VevaviAssetSize,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, commonOf, middleOf, movedTo, overlapOf } from './rectangles.js';
 
 /** Cards that come together, in one of the ways in which they can lie around the hand. */

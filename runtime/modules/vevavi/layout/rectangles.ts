@@ -1,19 +1,10 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { boundsOf, grownBy } from '../../../../shared/vevavi/bounds-of.js';
+import { overlapOf } from '../../../../shared/vevavi/overlap-of.js';
 
-export { boundsOf, grownBy };
-
-/** How much rectangles that touch may seem to overlap, when pixels have fractions. */
-const roundingError = 1e-6;
+export { boundsOf, grownBy, overlapOf };
 
 export const middleOf = ({ x, y, width, height }: Rectangle): Point => ({ x: x + width / 2, y: y + height / 2 });
-
-/** The area that both cover: 0 when they only touch. */
-export function overlapOf(one: Rectangle, other: Rectangle): number {
-  const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);
-  const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);
-  return width > roundingError && height > roundingError ? width * height : 0;
-}
 
 /** What lies in both, without width or height where they only touch or lie apart. */
 export function commonOf(one: Rectangle, other: Rectangle): Rectangle {

@@ -1,9 +1,9 @@
 import type { Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { titleRoom } from '../../../../shared/vevavi/room-in-sight.js';
 import type { CanvasCard, CanvasInSight, Wish } from './canvas-in-sight.js';
 import { inRows, resultsInRow, sidesOf } from './places-in-order.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, grownBy, movedTo, overlapOf } from './rectangles.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { groupEdges, openGroups } from './vevavi-group-frames.js';

@@ -1,6 +1,6 @@
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import type { LinedCard } from './even-lines.js';
 import { differenceOf, neighboursOf, type Pair } from './level-neighbours.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
 import { linedParts } from './rough-lines.js';
 import { areEven } from './usual-gap.js';

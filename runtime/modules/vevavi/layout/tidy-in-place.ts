@@ -2,6 +2,7 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { inGrid } from './cards-in-grid.js';
@@ -17,7 +18,6 @@ import {
 } from './even-lines.js';
 import { type GroupContents, keptLevel } from './kept-level.js';
 import { newcomersAmong, withNewcomersApart } from './newcomers-apart.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf } from './rectangles.js';
 import { inRoughLines, linedParts } from './rough-lines.js';
 import { seenCards, seenFaults } from './seen-faults.js';

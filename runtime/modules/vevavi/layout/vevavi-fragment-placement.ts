@@ -1,7 +1,7 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { isFinitePoint, isWithinVevavi, positionWithinVevavi } from '../domain/vevavi-position.js';
 import { bestPlace, type Offer, offerRings, type Reach } from './best-place.js';
-import { RectangleGrid } from './rectangle-grid.js';
 
 /** What cards keep between them. */
 export const placementGap = 24;

@@ -1,12 +1,12 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import {
   COLLAPSED_VEVAVI_GROUP_SIZE,
   VEVAVI_GROUP_RESIZE_BOUNDS,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { VevaviDocumentNode, VevaviNodeContentChange } from '../domain/vevavi-document.js';
 import { wholeCoordinate } from '../domain/vevavi-position.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { boundsOf, middleOf, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
 import {

@@ -1,7 +1,7 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
+import { RectangleGrid } from '../../../../shared/vevavi/rectangle-grid.js';
 import { isWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
-import { RectangleGrid } from './rectangle-grid.js';
 import { nearestFreePosition } from './vevavi-fragment-placement.js';
 import {
   compareStableId,

@@ -1,5 +1,6 @@
-import type { Rectangle } from '../../../../shared/contracts/foundation.js';
-import { grownBy, overlapOf } from './rectangles.js';
+import type { Rectangle } from '../contracts/foundation.js';
+import { grownBy } from './bounds-of.js';
+import { overlapOf } from './overlap-of.js';
 
 /** A little more than a card with its surroundings. */
 const smallestCell = 400;
