@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { PreviewBrowser } from '../../testing/preview-browser.js';
+import { overlaps } from '../rules/rectangles.js';
 
 const browser = new PreviewBrowser();
 beforeAll(() => browser.start(), 60_000);
@@ -531,5 +533,25 @@ test('a prompt that opens leaves the text in sight that it is about', async () =
   await page.locator('.generation-bar').waitFor();
   await drawn(page);
   expect(await covered(page)).not.toContain(await note.textContent());
+  await page.close();
+});
+
+test('what the window says gives way to the prompt that opens under it', async () => {
+  const page = await openWhole('vevavi');
+  await page.evaluate(() => {
+    const { preview } = window as unknown as { preview: FakeAmbrelDesktop };
+    preview.pushAppUpdate({ state: 'ready', currentVersion: '1.3.0' });
+  });
+  const notice = page.locator('.update-notice');
+  const said = (await notice.boundingBox())!;
+  const note = page.locator('.react-flow__node', { hasText: 'Brief' }).first();
+  const { x, y, width, height } = (await note.boundingBox())!;
+  await page.mouse.move(700, 450);
+  await page.mouse.wheel(x + width / 2 - said.x - said.width / 2, y + height - said.y);
+  await note.click();
+  await page.locator('.folded-prompt').click();
+  const prompt = (await page.locator('.generation-bar').boundingBox())!;
+  expect(overlaps(said, prompt)).toBe(true);
+  await expect.poll(async () => overlaps((await notice.boundingBox())!, prompt), inTime).toBe(false);
   await page.close();
 });

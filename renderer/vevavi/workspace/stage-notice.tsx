@@ -1,11 +1,17 @@
-import { type CSSProperties, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react';
 import { cardsOnStage } from '../artifact/place-at-card.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { overlaps } from '../rules/rectangles.js';
 import { clearPlace } from './clear-place.js';
 
 /** What it may be wide at most. The narrow one fits beside the tools, with its words in two lines. */
 const widths = ['', '230px'];
+const anyWidth = [''];
 const toolsOfCanvas = '.bar, .stage__group, .stage-aid, .menu, .popover, .notice';
+/** What the user has called: a prompt or a tool at a card, and the editor of a text. */
+const calledPanels = '.generation-bar, .is-clear > .viewer';
+/** Soon enough for whoever has just opened one. */
+const lookEveryMs = 200;
 
 /** Says something over the canvas that nobody has asked for, and so covers no card while there is room beside them. */
 export function StageNotice({
@@ -21,40 +27,49 @@ export function StageNotice({
   mark: ReactNode;
 }): ReactNode {
   const notice = useRef<HTMLDivElement>(null);
-  const [place, setPlace] = useState<CSSProperties>();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other words need other room.
-  useLayoutEffect(() => {
-    const clear = placeOnStage(notice.current!, context, widths);
-    // The style sheet has the middle there.
-    setPlace(clear && { top: clear.y, left: clear.x + clear.width / 2, maxWidth: clear.maxWidth });
-  }, [said, context]);
+  useClearPlace(notice, context, widths);
   return (
-    <div
-      ref={notice}
-      className={`notice stage__notice ${isLate ? 'stage__notice--late' : ''}`}
-      role="status"
-      style={place}
-    >
+    <div ref={notice} className={`notice stage__notice ${isLate ? 'stage__notice--late' : ''}`} role="status">
       {mark}
       <p>{said}</p>
     </div>
   );
 }
 
-/** Gives what the window says over the canvas such a place, too, whenever it gets another size. */
-export function useClearPlace(notices: RefObject<HTMLElement | null>, context: VevaviContext | undefined): void {
+/**
+ * Places what is said over the canvas, in the first of these widths that has room. It gives way to what the user opens meanwhile.
+ */
+export function useClearPlace(
+  notices: RefObject<HTMLElement | null>,
+  context: VevaviContext | undefined,
+  widths = anyWidth,
+): void {
   useLayoutEffect(() => {
     const { current: element } = notices;
     if (!element || !context) return;
-    const observer = new ResizeObserver(() => {
-      if (!element.offsetHeight) return;
-      const clear = placeOnStage(element, context, ['']);
+    const place = () => {
+      const clear = placeOnStage(element, context, widths);
       // Drawn anew, they would be seen in the old place first.
       element.style.inset = clear ? `${clear.y}px auto auto ${clear.x}px` : '';
+      element.style.maxWidth = clear?.maxWidth ?? '';
+    };
+    let looks: ReturnType<typeof setInterval>;
+    const observer = new ResizeObserver(() => {
+      clearInterval(looks);
+      if (!element.offsetHeight) return;
+      place();
+      // Nothing tells of a panel that opens under them, or goes there with its card.
+      looks = setInterval(() => {
+        const said = element.getBoundingClientRect();
+        if (placesOf(document, calledPanels).some((panel) => overlaps(said, panel))) place();
+      }, lookEveryMs);
     });
     observer.observe(element);
-    return () => observer.disconnect();
-  }, [notices, context]);
+    return () => {
+      clearInterval(looks);
+      observer.disconnect();
+    };
+  }, [notices, context, widths]);
 }
 
 function placeOnStage(notice: HTMLElement, { flow, stage: { current: stage } }: VevaviContext, widths: string[]) {
@@ -69,9 +84,12 @@ function placeOnStage(notice: HTMLElement, { flow, stage: { current: stage } }: 
   notice.style.maxWidth = before;
   const { left, top } = stage.getBoundingClientRect();
   // What the window says lies beside the stage in the page.
-  const tools = [...stage.parentElement!.querySelectorAll(toolsOfCanvas)].flatMap((tool) => {
-    const { x, y, width, height } = tool.getBoundingClientRect();
-    return notice.contains(tool) ? [] : { x: x - left, y: y - top, width, height };
-  });
+  const taken = [...placesOf(stage.parentElement!, toolsOfCanvas, notice), ...placesOf(document, calledPanels)];
+  const tools = taken.map(({ x, y, width, height }) => ({ x: x - left, y: y - top, width, height }));
   return clearPlace(sizes, { stage: board, tools, cards: cardsOnStage(flow, board) });
 }
+
+const placesOf = (within: ParentNode, selector: string, except?: Element): DOMRect[] =>
+  [...within.querySelectorAll(selector)].flatMap((part) =>
+    except?.contains(part) ? [] : part.getBoundingClientRect(),
+  );
