@@ -186,12 +186,10 @@ const maskEyebrow = 'MASK';
 
 export const isMaskCard = ({ data }: Pick<VevaviNode, 'data'>): boolean => data.eyebrow === maskEyebrow;
 
-/** What makes the card of a mask as small as it can be, in the shape of its picture. */
+/** What makes the card of a mask half as wide and high as that of its picture: it only belongs to what is made with it. */
 export function maskNodeData(mask: VevaviAssetSize) {
-  const ratio = vevaviItemAspectRatio(mask) ?? 1;
-  const { minWidth, minHeight } = VEVAVI_MASK_RESIZE_BOUNDS;
-  const width = Math.round(minWidth * Math.max(1, ratio));
-  const height = Math.round(minHeight / Math.min(1, ratio));
+  const { cardWidth, cardHeight } = vevaviAssetGridGeometry([mask])!;
+  const [width, height] = [Math.round(cardWidth / 2), Math.round(cardHeight / 2)];
   return { eyebrow: maskEyebrow, width, height, resizeMode: 'free' } as const;
 }
 

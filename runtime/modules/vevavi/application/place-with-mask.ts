@@ -12,30 +12,39 @@ interface MaskPlacement {
   host: Pick<VevaviDocumentHost, 'nextVevaviNodePosition' | 'measuredVevaviNodeSizes'>;
 }
 
-const gapBesideMask = 8;
+/** The usual distance between a source and what is made from it, so that the mask stands right below the source. */
+const gapBesideMask = 64;
+/** Room for the name of a mask below the level of the picture that is made with it. */
+const gapAboveMask = 32;
 /** Between a mask and other cards. */
 const leastGap = 16;
 
 /** The picture that is made with a mask has the shape of its source, and first stands there as a draft. */
-function sizeOfResult({ data }: VevaviNode): Size {
+function sizeOfResult({ data }: VevaviNode): Size & { belowPicture: number } {
   const draft = estimateVevaviNodeSize({ kind: 'instruction', data: draftNodeData({ requestedKind: 'image' }) });
-  const picture = vevaviAssetGridGeometry(data.items ?? []);
+  const { cardWidth, cardHeight } = vevaviAssetGridGeometry(data.items ?? []) ?? { cardWidth: 0, cardHeight: 0 };
   return {
-    width: Math.max(draft.width, picture?.cardWidth ?? 0),
-    height: Math.max(draft.height, picture?.cardHeight ?? 0),
+    width: Math.max(draft.width, cardWidth),
+    height: Math.max(draft.height, cardHeight),
+    belowPicture: cardHeight + gapAboveMask,
   };
 }
 
-/** A mask lies at the lower left of what is made with it. Between cards that are there it would be in the way. */
+/**
+ * A mask lies to the lower left of what is made with it, clear of the line from the source to that: below the source, if there
+ * is room. Between cards that are there it would be in the way.
+ */
 export function placeOfMask(deps: MaskPlacement, vevaviId: string, sourceId: string, mask: Size): Point {
   const { documents, host } = deps;
-  const { width, height } = sizeOfResult(documents.findNodeRecord(vevaviId, sourceId)!);
+  const source = documents.findNodeRecord(vevaviId, sourceId)!;
+  const { width, height, belowPicture } = sizeOfResult(source);
   const across = mask.width + gapBesideMask;
   const next = host.nextVevaviNodePosition(vevaviId, [sourceId], { width, height });
-  const place = { x: next.x - across, y: next.y + height - mask.height };
-  if (isFree(deps, vevaviId, grownBy(leastGap, { ...mask, ...place }))) return place;
-  const { x, y } = host.nextVevaviNodePosition(vevaviId, [sourceId], { width: across + width, height });
-  return { x, y: y + height - mask.height };
+  const place = { x: next.x - across, y: next.y + belowPicture };
+  if (isFree(deps, vevaviId, grownBy(leastGap, { ...mask, ...place }), source.groupId)) return place;
+  const both = { width: across + width, height: Math.max(height, belowPicture + mask.height) };
+  const { x, y } = host.nextVevaviNodePosition(vevaviId, [sourceId], both);
+  return { x, y: y + belowPicture };
 }
 
 /** The place that was kept for the first card that is made with the mask, unless something has come there since. */
@@ -45,11 +54,10 @@ export function placeBesideMask(
   source: VevaviNode,
   mask: VevaviNode,
 ): Point | undefined {
-  const result = sizeOfResult(source);
-  const { width, height } = estimateVevaviNodeSize(mask);
+  const { width, height, belowPicture } = sizeOfResult(source);
   const { x, y } = mask.position;
-  const place = { x: x + width + gapBesideMask, y: y + height - result.height };
-  return isFree(deps, vevaviId, { ...result, ...place }, mask.groupId) ? place : undefined;
+  const place = { x: x + estimateVevaviNodeSize(mask).width + gapBesideMask, y: y - belowPicture };
+  return isFree(deps, vevaviId, { width, height, ...place }, mask.groupId) ? place : undefined;
 }
 
 function isFree({ documents, host }: MaskPlacement, vevaviId: string, place: Rectangle, groupId?: string): boolean {
@@ -57,6 +65,7 @@ function isFree({ documents, host }: MaskPlacement, vevaviId: string, place: Rec
   const sizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
   return nodes.every((node) => {
     const { id, x, y } = node;
-    return id === groupId || overlapOf(place, { x, y, ...resolveVevaviNodeSize(node, sizes) }) === 0;
+    const overlap = overlapOf(place, { x, y, ...resolveVevaviNodeSize(node, sizes) });
+    return overlap === (id === groupId ? place.width * place.height : 0);
   });
 }

@@ -172,9 +172,9 @@ describe('imported files', () => {
     expect(shown()).toEqual(stored());
   });
 
-  it('that are a mask stand small before what is made with them, between no other cards, and go with that', () => {
+  it('that are a mask stand small below their picture, between no other cards, and go with what is made with them', () => {
     const { addNodes, creations, sessionId, node, shown, undoReasons, revisions } = openVevaviContent();
-    addNodes({ id: 'photo', kind: 'source' });
+    addNodes({ id: 'photo', kind: 'source', data: { items: [{ id: 'sky', name: 'sky.png', kind: 'image' }] } });
     const unmasked = node(creations.addDraft({ sessionOrVevaviId: sessionId, sourceNodeIds: ['photo'] }));
     revisions.restoreLatest(sessionId, 'undo');
     const input = { sessionId, assets: [image('mask')], sourceNodeIds: ['photo'], isMask: true };
@@ -182,9 +182,9 @@ describe('imported files', () => {
     const draft = () =>
       creations.addDraft({ sessionOrVevaviId: sessionId, sourceNodeIds: ['photo', mask.id], requestedKind: 'image' });
     const made = node(draft());
-    expect(mask.data).toMatchObject({ width: 32, height: 32 });
+    expect(mask.data).toMatchObject({ width: 78, height: 59 });
     expect(made.position).toEqual(unmasked.position);
-    expect(mask.position.x + 32).toBe(made.position.x - 8);
+    expect(mask.position).toEqual({ x: made.position.x - 64 - 78, y: made.position.y + 117 + 32 });
     expect(undoReasons()).toHaveLength(1);
     // Another one made with the same mask is a step of its own.
     draft();
