@@ -93,6 +93,26 @@ it('lets the second undo go on to the step before, as the first one says that a 
   expect(canvas().vevaviHistory.redoAvailable).toBe(false);
 });
 
+it('takes the mask away with the undo that says that the picture made with it stays', async () => {
+  const { services, sessionId, note, picture, canvas, deliver } = openStudio();
+  const { vevaviNodeCreations, vevaviRevisions } = services;
+  const { localPath = '', size = 0 } = picture('mask');
+  const mask = vevaviNodeCreations.addImportedAssets({
+    sessionId,
+    assets: [{ id: 'mask', name: 'mask.png', kind: 'image', localPath, size }],
+    sourceNodeIds: [note],
+    isMask: true,
+  })!;
+  const sources = { sourceNodeIds: [note, mask] };
+  const made = vevaviNodeCreations.addDraft({ sessionOrVevaviId: sessionId, requestedKind: 'image', ...sources });
+  await deliver([picture('one')], { targetNodeId: made, externalExecutionId: 'order', ...sources });
+  const shown = () => [note, mask, made].map((nodeId) => canvas().nodes.some(({ id }) => id === nodeId));
+  expect(vevaviRevisions.restoreLatest(sessionId, 'undo')).toMatchObject({ keepsContent: true });
+  expect(shown()).toEqual([true, false, true]);
+  vevaviRevisions.restoreLatest(sessionId, 'redo');
+  expect(shown()).toEqual([true, true, true]);
+});
+
 it.each([
   ['the user has ordered at a card', true],
   ['the agent has made', false],

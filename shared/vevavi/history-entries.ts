@@ -9,6 +9,9 @@ export const isAgentsEntry = (entryId: string): boolean => entryId.startsWith(ag
 /** What the ids of the entries begin with that have brought cards back from the trash. */
 export const returnPrefix = 'return:';
 
+/** What the ids of the entries begin with that have brought a painted mask, and the first card that is made with it. */
+export const maskPrefix = 'mask:';
+
 /** What the ids of entries end with that undo and redo have moved to the other stack: their own time is that of the move. */
 export const endOfMoved = (madeAt: string): string => `~${Date.parse(madeAt)}`;
 

@@ -636,13 +636,23 @@ test('says that the order of a deleted card is stopped, in whatever conversation
   expect(page.sent('agent.cancel')).toEqual([]);
 });
 
-test('undo right after a message to the agent stops its work', async () => {
-  const session = { runs: [run('running', 0, { kernel: 'pi' })] };
+test.each([
+  ['stops its work', 'move', [], ['agent.cancel']],
+  ['that was sent with a painted mask also takes that away', 'mask:1', [], ['agent.cancel', 'vevavi.undo']],
+  ['leaves the mask of an earlier one', 'mask:1', [run('failed', 60, { id: 'earlier' })], ['agent.cancel']],
+])('undo right after a message to the agent %s', async (_, id, earlier, expected) => {
+  const session = { runs: [run('running', 30), ...earlier] };
   const page = await openVevavi({ nodes: [sampleNode({ id: 'a' })], session });
+  const createdAt = new Date(Date.now() - 90_000).toISOString();
+  const entry = { id, direction: 'undo' as const, reason: '', createdAt, nodeCount: 1, edgeCount: 0 };
+  const vevaviHistory = { undoAvailable: true, redoAvailable: false, entries: [entry] };
+  const changes = [{ type: 'history.replaced' as const, vevaviHistory }];
+  const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
+  await act(async () => page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } }));
   await page.click('a');
   await page.key('z', ctrl, page.card('a'));
   const steps = page.desktop.commands.map(({ type }) => type);
-  expect(steps.filter((type) => /cancel|undo/.test(type))).toEqual(['agent.cancel']);
+  expect(steps.filter((type) => /cancel|undo/.test(type))).toEqual(expected);
 });
 
 test('the keys that send a prompt do so at its card, too', async () => {

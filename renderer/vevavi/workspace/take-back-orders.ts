@@ -1,4 +1,5 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import { maskPrefix } from '../../../shared/vevavi/history-entries.js';
 import { conversationRuns } from '../../agent/references/run-classification.js';
 import { orderedAt } from '../../app/replica/order-times.js';
 import { lastPageWorkAt } from '../../app/replica/page-steps.js';
@@ -31,6 +32,13 @@ export function isMadeWithCard({ conversation, snapshot }: Shown, { vevaviNodeId
   const change = conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
   const isFirst = orders?.length === 1 && !(change && change.createdAt > createdAt);
   return isFirst && card !== undefined && nodeDraft(card)?.apiTool !== undefined;
+}
+
+/** Whoever has painted a mask has put it on the canvas and ordered the picture with one press. */
+export function isMadeWithMask({ conversation, snapshot }: Shown, { id }: AgentRun): boolean {
+  const change = conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
+  if (!change?.id.startsWith(maskPrefix)) return false;
+  return snapshot?.activeSession?.runs.findLast(({ createdAt }) => createdAt >= change.createdAt)?.id === id;
 }
 
 export function lastOrderedAt(shown: Shown): string | undefined {

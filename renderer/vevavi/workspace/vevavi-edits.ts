@@ -43,6 +43,7 @@ import { canMark, isMarkedAgain, noteMarks } from './marks-of-steps.js';
 import {
   hasGoneOnSince,
   isMadeWithCard,
+  isMadeWithMask,
   lastOrderedAt,
   lastOrderOf,
   openOrders,
@@ -68,7 +69,8 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const lastOrder = direction === 'undo' ? orderSinceLastChange(context) : undefined;
   if (lastOrder && !isMadeWithCard(context, lastOrder)) {
     await takeBackOrders(context, [lastOrder]);
-    if (isDirectGenerationRun(lastOrder) || !hasLeftWork(context, lastOrder)) return;
+    const hasLeft = hasLeftWork(context, lastOrder) || isMadeWithMask(context, lastOrder);
+    if (isDirectGenerationRun(lastOrder) || !hasLeft) return;
   }
   const tellOrders = ordersOfCards(context);
   await tellUnseenStep(context, direction, async () => {

@@ -10,6 +10,7 @@ import type {
   VevaviNodeKind,
 } from '../../../../shared/contracts/vevavi.js';
 import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persisted-workspace-copy.js';
+import { maskPrefix } from '../../../../shared/vevavi/history-entries.js';
 import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { isMaskCard, maskNodeData } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
@@ -410,7 +411,7 @@ export class VevaviNodeCreationService {
 
 const idOf = ({ id }: VevaviDocumentNode) => id;
 
-const stepOfMask = (nodeId: string) => `mask:${nodeId}`;
+const stepOfMask = (nodeId: string) => `${maskPrefix}${nodeId}`;
 
 const copiesAtOnce = 4;
 

@@ -1,7 +1,7 @@
 import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
-import { agentsEntryPrefix, madeAt } from '../../../../shared/vevavi/history-entries.js';
+import { agentsEntryPrefix, madeAt, maskPrefix } from '../../../../shared/vevavi/history-entries.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import { unseenStep, type VevaviRows } from '../domain/vevavi-history-difference.js';
 import type {
@@ -60,7 +60,8 @@ export class VevaviRevisionService {
    * user lies between. What changes nothing is gone over, before it and after it, because nobody would see a difference: a
    * picture that was paid for stays in the card that it has filled, and a card in the trash cannot go there again. Undo that
    * has left such a picture ends before the next step that would be seen, so that the user hears of it first: then it answers
-   * that it `keepsContent`. So does redo that only takes such an undo back.
+   * that it `keepsContent`. So does redo that only takes such an undo back. The mask with which the picture was made goes with
+   * that undo: both were ordered at once.
    */
   restoreLatest(
     sessionOrVevaviId: string,
@@ -72,6 +73,7 @@ export class VevaviRevisionService {
     let isStep = false;
     let hasLeftContent = false;
     let keepsContent = false;
+    const filledNodeIds = new Set<string>();
     let order: string | undefined;
     // After a step, only what undo has left on its card before can have steps that change nothing.
     while (!isStep || order || this.#toldRevisionIds.size > 0) {
@@ -80,7 +82,8 @@ export class VevaviRevisionService {
       const isOver = isStep && (!order || orderOf(target.id) !== order);
       this.#rebuildTexts(vevaviId, [target]);
       const isUnseen = isUnseenStep(target.step);
-      if ((isOver || hasLeftContent) && (isUnseen || this.#wouldBeSeen(vevaviId, target))) break;
+      const isEnd = isOver || (hasLeftContent && !isMaskFor(target, filledNodeIds));
+      if (isEnd && (isUnseen || this.#wouldBeSeen(vevaviId, target))) break;
       const staying = direction === 'undo' ? this.#untoldContent(vevaviId, target) : [];
       if (isOver && staying.length > 0) break;
       const steps: HistorySteps = {
@@ -97,7 +100,10 @@ export class VevaviRevisionService {
       keepsContent ||= left.some((content) => isBroughtBy(target, content));
       if (!isTaken && staying.length > 0) {
         hasLeftContent = true;
-        for (const { revisionId } of staying) this.#toldRevisionIds.add(revisionId);
+        for (const { nodeId, revisionId } of staying) {
+          this.#toldRevisionIds.add(revisionId);
+          filledNodeIds.add(nodeId);
+        }
       }
       if (isTaken && !isStep) order = orderOf(target.id);
       isStep ||= isTaken;
@@ -366,6 +372,9 @@ export class VevaviRevisionService {
 /** Whether the step has filled the card with it, or made the card. */
 const isBroughtBy = ({ step }: StoredVevaviHistoryEntry, { nodeId, revisionId }: CardContent): boolean =>
   isDifference(step) && (step.rewrittenTexts[nodeId] === revisionId || step.addedNodeIds.includes(nodeId));
+
+const isMaskFor = ({ id, step }: StoredVevaviHistoryEntry, nodeIds: ReadonlySet<string>): boolean =>
+  id.startsWith(maskPrefix) && isDifference(step) && step.addedNodeIds.some((added) => nodeIds.has(added));
 
 const oppositeOf = (direction: VevaviHistoryDirection) => (direction === 'undo' ? 'redo' : 'undo');
 
