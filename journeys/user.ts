@@ -92,8 +92,7 @@ export class User {
     // A new text opens by itself.
     await this.page.getByLabel(this.reads('artifact.textEditorLabel')).fill(text);
     await this.press('artifact.saveText');
-    await this.page.getByText(this.reads('artifact.textSaved')).waitFor();
-    await this.press('artifact.closePreview');
+    await this.page.getByRole('dialog').waitFor({ state: 'detached' });
     await this.cards(text).waitFor();
   }
 

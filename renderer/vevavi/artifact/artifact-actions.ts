@@ -70,6 +70,8 @@ export function artifactActions(context: VevaviContext) {
         return answer?.nodeIds?.includes(nodeId);
       };
       const before = shown()?.data.description;
+      // It would be a step that undo takes back without a change, and nothing could be redone any longer.
+      if (before?.trim() === text) return true;
       let isFilled = await fill();
       // Another program has written the file in the meantime, but nothing that the user would have to see first.
       if (isFilled === false && shown()?.data.description === before) isFilled = await fill();

@@ -63,6 +63,7 @@ function TextDialog({
       label={t('artifact.nodeDetail', { title })}
       phase={phase}
       placeFor={historyOnly ? undefined : (size, before) => placeAtCard?.(node.id, size, before)}
+      isSaved={writing.state === 'saved'}
       onClose={() => void close()}
     >
       <TextNodeEditor writing={writing} />

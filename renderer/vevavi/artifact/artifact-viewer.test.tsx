@@ -71,6 +71,7 @@ test('a text is written into its card, with the cards that it rests on', async (
   const page = await open();
   await page.view('brief');
   expect(document.activeElement).toBe(page.field());
+  await page.user.press('Maximize the viewer');
   await page.write('One jar, three places. ');
   await page.key('Enter', { ctrlKey: true });
   expect(page.sent('vevavi.node.fillText')).toEqual([
@@ -85,6 +86,11 @@ test('a text is written into its card, with the cards that it rests on', async (
   expect(page.viewer()?.textContent).toContain('Saved');
   // Who goes on writing does not lose the space before the next word.
   expect(page.field()?.value).toBe('One jar, three places. ');
+  // At the card, saving ends the writing. A text that the card has already is no step for undo.
+  await page.user.press('Restore the viewer size');
+  await page.key('Enter', { ctrlKey: true });
+  expect(page.viewer()).toBeNull();
+  expect(page.sent('vevavi.node.fillText')).toHaveLength(1);
 });
 
 test('whoever writes on a card that the agent moves to the trash hears where it went', async () => {

@@ -43,8 +43,9 @@ export function placeAtCard(
   // Whoever looks elsewhere goes on writing.
   if (!overlaps(card, { x: 0, y: 0, width, height })) return before;
   const scene = { card, stage: { width, height }, others: cardsOnStage(flow, { width, height }, nodeId) };
-  const costOf = (bar: Size) => placeBar({ ...scene, bar, side: 'bottom' }).cost + costOfLess(size, bar);
-  const opened = before?.bar ?? cheapest(sizesFor(size), costOf);
+  const sizes = sizesFor(size);
+  const costOf = (bar: Size) => placeBar({ ...scene, bar, side: 'bottom' }).cost + costOfLess(sizes[0]!, bar);
+  const opened = before?.bar ?? cheapest(sizes, costOf);
   const prompt = { width: opened.width, height: opened.height, isOpened: true };
   const bar = placeBars(scene, { prompt }, { stood: { prompt: before?.bar }, since: 'moving' }).prompt!;
   const end = bar.y + bar.height;
@@ -75,16 +76,19 @@ export function cardsOnStage(flow: FlowControl, stage: Size, nodeId = ''): reado
   return othersInView({ nodes, edges: flow.getEdges() }, { nodeId, viewport: flow.getViewport(), stage }) ?? [];
 }
 
-/** A text can still be written in a narrower or lower one, where the whole would lie over cards. */
+/**
+ * A text can still be written in a narrower or lower one, where the whole would lie over cards. A short one asks for room in
+ * which it can grow.
+ */
 function sizesFor({ width, height }: Size): Size[] {
-  const heights = [height, ...lowHeights.filter((low) => low < height)];
+  const heights = [Math.max(height, lowHeights[0]!), height, ...lowHeights.filter((low) => low < height)];
   const widths = [width, ...narrowWidths.filter((narrow) => narrow < width)];
   return heights.flatMap((height) => widths.map((width) => ({ width, height })));
 }
 
 const narrowWidths = [380, 320];
-/** The last has two lines of a text that scrolls, and what stands around them. */
-const lowHeights = [300, 200, 168];
+/** Eight, four and three lines of a text that scrolls, and what stands around them. */
+const lowHeights = [300, 200, 176];
 
 function cheapest(sizes: readonly Size[], costOf: (size: Size) => number): Size {
   const costs = sizes.map(costOf);
@@ -92,4 +96,4 @@ function cheapest(sizes: readonly Size[], costOf: (size: Size) => number): Size 
 }
 
 /** Compared with what it costs to lie on other cards. */
-const costOfLess = (whole: Size, less: Size) => (whole.width - less.width) / 200 + (whole.height - less.height) / 60;
+const costOfLess = (whole: Size, less: Size) => (whole.width - less.width) / 200 + (whole.height - less.height) / 40;

@@ -86,7 +86,7 @@ test('undo in a text takes back one phrase after the other, and leads to where i
   await page.close();
 });
 
-test('also among many cards, a text is written on the canvas, and the conversation stays free', async () => {
+test('also among many cards, a text is written on the canvas with all its buttons in sight, until it is saved', async () => {
   const page = await browser.openCanvas('vevavi-tens');
   await page.getByRole('button', { name: 'Show the whole canvas' }).click();
   await page.locator('[data-zooming]').waitFor({ state: 'detached' });
@@ -96,15 +96,25 @@ test('also among many cards, a text is written on the canvas, and the conversati
   expect(texts.length).toBeGreaterThan(4);
   for (const [index, card] of texts.entries()) {
     await card.dblclick();
-    await editor.getByRole('textbox').waitFor();
+    const field = editor.getByRole('textbox');
+    await field.waitFor();
     const place = (await editor.boundingBox())!;
     expect([index, overlaps(place, conversation), overlaps(place, (await card.boundingBox())!)]).toEqual([
       index,
       false,
       false,
     ]);
-    await page.keyboard.press('Escape');
+    await page.keyboard.press('Control+End');
+    await page.keyboard.insertText('\nAnd more'.repeat(9));
+    const [head, text, foot] = await Promise.all(
+      [editor.locator('header'), field, editor.locator('footer')].map(async (part) => (await part.boundingBox())!),
+    );
+    expect(text!.height).toBeGreaterThan(66);
+    expect(text!.y).toBeGreaterThanOrEqual(head!.y + head!.height);
+    expect(foot!.y).toBeGreaterThanOrEqual(text!.y + text!.height);
+    await page.keyboard.press('Control+Enter');
     await editor.waitFor({ state: 'detached' });
+    expect(await card.evaluate((element) => element.contains(document.activeElement))).toBe(true);
   }
   await page.close();
 });
@@ -120,7 +130,6 @@ test('a long text is written in a narrower editor where a wide one would lie ove
   await page.keyboard.press('Control+End');
   await page.keyboard.type('\nAnd more'.repeat(30));
   await page.keyboard.press('Control+Enter');
-  await page.keyboard.press('Escape');
   await editor.waitFor({ state: 'detached' });
   await card.dblclick();
   await editor.getByRole('textbox').waitFor();

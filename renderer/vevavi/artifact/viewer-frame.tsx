@@ -31,6 +31,8 @@ export interface ViewerFrameProps {
    * over the middle of everything.
    */
   placeFor?(size: Size, before?: PlaceAtCard): PlaceAtCard | undefined;
+  /** What was written is saved. At its card that ends the writing: the next click is for the cards around it. */
+  isSaved?: boolean;
   onClose(): void;
   onContextMenu?(event: MouseEvent): void;
   children: ReactNode;
@@ -40,7 +42,7 @@ const doubleClickMs = 500;
 
 /** The window over the window in which one thing is looked at or written. */
 export function ViewerFrame(props: ViewerFrameProps): ReactNode {
-  const { title, label, phase, outcome, placeFor, onClose, onContextMenu, children } = props;
+  const { title, label, phase, outcome, placeFor, isSaved, onClose, onContextMenu, children } = props;
   const { t } = useLocale();
   const [maximized, setMaximized] = useState(false);
   const [openedAt] = useState(() => performance.now());
@@ -62,6 +64,12 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
         : undefined,
     [isBesideCanvas],
   );
+  const endAtCard = useEffectEvent(() => {
+    if (isBesideCanvas) onClose();
+  });
+  useEffect(() => {
+    if (isSaved) endAtCard();
+  }, [isSaved]);
   useEffect(() => {
     // Not on the first button: its frame would stand out beside the picture.
     if (!dialog.current?.contains(document.activeElement)) dialog.current?.focus({ preventScroll: true });
