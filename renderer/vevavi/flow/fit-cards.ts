@@ -191,6 +191,19 @@ export async function goAfter(
   if (flow && from) notePursuit(flow, { entryId, from });
 }
 
+/** Goes where the user has asked to see the cards. The view comes back from there with the zoom that it has got. */
+export async function showAsked(context: VevaviContext, nodeIds: string[], entryId: string | undefined): Promise<void> {
+  const { flow, stage } = context;
+  if (!flow || !stage.current) return;
+  const { clientWidth, clientHeight } = stage.current;
+  const from = flow.getViewport();
+  await showCards(context, nodeIds);
+  const zoom = flow.getZoom();
+  const [x, y] = [clientWidth / 2, clientHeight / 2];
+  const growth = zoom / from.zoom;
+  notePursuit(flow, { entryId, from: { x: x + (from.x - x) * growth, y: y + (from.y - y) * growth, zoom } });
+}
+
 /** Notes where the view has come from, also if it has stayed there. */
 export function notePursuit(
   flow: FlowControl,

@@ -7,7 +7,7 @@ import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { agentsWork, appearance, goAfter, showCards } from '../flow/fit-cards.js';
+import { agentsWork, appearance, showAsked } from '../flow/fit-cards.js';
 import { recognisedCards } from '../flow/way-to-results.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 import { selectedForMessage } from '../rules/effective-selection.js';
@@ -105,7 +105,7 @@ function offerWayTo(context: VevaviContext, nodeIds: string[], entryId?: string)
   if (!flow || !stage.current || recognisedCards(context, nodeIds).length > 0) return false;
   const show = async () => {
     view.update({ unseenResults: undefined, unseenWork: undefined });
-    await goAfter(context, () => showCards(context, nodeIds), entryId);
+    await showAsked(context, nodeIds, entryId);
     await goOnWithCards(context, nodeIds, { keepsView: true });
   };
   view.update({ unseenResults: { nodeIds, show } });
