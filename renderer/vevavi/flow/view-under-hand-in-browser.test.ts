@@ -112,7 +112,7 @@ test('the outline of a selected card is as thin while the user zooms as at rest'
   await page.close();
 });
 
-test('the arrow beside the name of a group keeps its size and its place there while the user zooms', async () => {
+test('the name of a group keeps its height above the cards, and the arrow its place beside it, while the user zooms', async () => {
   const page = await openCanvas();
   const name = page.locator('.group-head__title').first();
   const arrow = page.locator('.group-toggle').first();
@@ -134,6 +134,9 @@ test('the arrow beside the name of a group keeps its size and its place there wh
   const [title, beside] = [(await name.boundingBox())!, (await arrow.boundingBox())!];
   expect(beside.height).toBeLessThan(2 * title.height);
   expect(Math.abs(title.x - beside.x - beside.width)).toBeLessThan(12);
+  await rests();
+  const resting = (await name.boundingBox())!;
+  expect(Math.abs(resting.y + resting.height / 2 - title.y - title.height / 2)).toBeLessThan(1);
   await page.close();
 });
 

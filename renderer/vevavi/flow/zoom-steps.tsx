@@ -18,14 +18,21 @@ export function titleSizes(zoom: number) {
   const aboveCaptions = Math.min(card, 0.82 * enlarged);
   // From afar the groups are the names on the map. They take the room of the captions bit by bit, so that none jumps.
   const fromAfar = Math.min(3.4, enlarged, 2 * enlarged - 2.35);
-  return { card, group: Math.max(1, aboveCaptions, fromAfar) };
+  // What the captions leave of the room above the cards of an open group. Its name stands in the middle of that.
+  const head = zoom < leastTitledZoom ? Math.min(36, 42 * enlarged - 63) : 60 - 24 * card;
+  return { card, group: Math.max(1, aboveCaptions, fromAfar), head };
 }
 
 /** What the element of the graph view tells the style sheets, so that titles, handles and outlines fit the zoom. */
 function zoomMarks(zoom: number) {
-  const { card, group } = titleSizes(zoom);
+  const { card, group, head } = titleSizes(zoom);
   return {
-    sizes: { '--enlarged': enlargement(zoom), '--title-enlarged': card, '--group-title-enlarged': group },
+    sizes: {
+      '--enlarged': enlargement(zoom),
+      '--title-enlarged': card,
+      '--group-title-enlarged': group,
+      '--group-head': `${head}px`,
+    },
     isFar: zoom < leastTitledZoom,
   };
 }
@@ -97,9 +104,11 @@ export function ZoomSteps(): null {
       for (const { style } of domNode.querySelectorAll<HTMLElement>(outlines)) {
         style.setProperty(outlineGrowth, `${outline}`);
       }
-      for (const { style, classList } of titlesIn(domNode)) {
-        const growth = classList.contains('group-head') ? group : card;
+      for (const title of titlesIn(domNode)) {
+        const { style } = title;
+        const growth = title.matches('.group-head') ? group : card;
         style.scale = `${growth}`;
+        if (title.matches(':not(.is-collapsed) > .group-head')) style.translate = `0 ${(now.head - drawn.head) / 2}px`;
         // What grows is cut off where its card or group ends.
         style.clipPath = `inset(-9px ${100 - 100 / Math.max(1, growth)}% -9px -9px)`;
       }
