@@ -182,8 +182,11 @@ it('makes room for captions in a group, whose frame grows, and leaves the card b
   expect([...ids, 'next'].map(placeOf)).toEqual(before);
 });
 
-it('moves only the caption that has slipped, and none of the pictures that stand in line', () => {
-  const { addCard, addNodes, align, placeOf, move } = open();
+it.each([
+  ['on the canvas', false],
+  ['in a group', true],
+])('moves only the caption that has slipped, and none of the pictures that stand in line, %s', (_, areGrouped) => {
+  const { addCard, addNodes, groups, vevaviId, align, placeOf, move } = open();
   for (const [at, x] of [0, 260, 520].entries()) addCard(`${at}`, x, 508, { width: 165, height: 110 });
   for (const [id, x, y, width] of [
     ['first', 0, 626, 199],
@@ -192,6 +195,8 @@ it('moves only the caption that has slipped, and none of the pictures that stand
   ] as const) {
     addNodes({ id, kind: 'instruction', x, y, data: { width, height: 44 } });
   }
+  const nodeIds = ['0', '1', '2', 'first', 'above 1', 'above 2'];
+  if (areGrouped) groups.createGroup(vevaviId, { title: 'Places', nodeIds });
   expect(align().movedNodeIds).toEqual([]);
   move(['first', -15, 626]);
   expect(align().movedNodeIds).toEqual(['first']);

@@ -82,8 +82,8 @@ export function tidyInPlace(
     // What somebody marks gets into line in any case.
     if (areSelected && areCards && linedParts(even).length > 1) return tidied(inRoughLines(laid));
     const level = keptLevel(laid, even, contents);
-    if (!isAll) return level;
-    return leastMoved(laid, noneLoose(laid, level, { contents, related }), contents);
+    if (areSelected || !(isAll || room)) return level;
+    return leastMoved(laid, isAll ? noneLoose(laid, level, { contents, related }) : level, contents, room);
   });
   const isWithin = placed.every(isWithinVevavi);
   // Too close to the last corner of the canvas for all of them.
@@ -234,9 +234,9 @@ function noneLoose(
 
 /**
  * Leaves cards where they were that have gone the same way on an axis, and takes the way back that all have gone, if the canvas is
- * as tidy with that: only what stands out of line moves.
+ * as tidy with that: only what stands out of line moves. In a group none goes back beyond its room.
  */
-function leastMoved(before: readonly LinedCard[], after: readonly LinedCard[], contents: GroupContents) {
+function leastMoved(before: readonly LinedCard[], after: readonly LinedCard[], contents: GroupContents, room?: Point) {
   let best = { cards: after, moves: movesTo(before, after), faults: seenFaults(before, after, contents) };
   for (const axis of ['x', 'y'] as const) {
     const { cards: start } = best;
@@ -249,7 +249,7 @@ function leastMoved(before: readonly LinedCard[], after: readonly LinedCard[], c
         ways[at] === usual ? { ...card, [axis]: before[at]![axis] } : card,
       );
       const back = start.map((card, at) => (ways[at] === 0 ? card : { ...card, [axis]: card[axis] - usual! }));
-      for (const cards of [staying, back]) {
+      for (const cards of room ? [staying] : [staying, back]) {
         const moves = movesTo(before, cards);
         const faults = moves < best.moves ? seenFaults(before, cards, contents) : Infinity;
         if (faults <= best.faults) best = { cards, moves, faults };
