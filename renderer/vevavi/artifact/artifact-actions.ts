@@ -24,7 +24,9 @@ export function openNode(
     void invoke({ type: 'vevavi.group.setCollapsed', sessionId, groupId: node.id, collapsed: false });
   }
   if (!how.historyOnly && nodeOpenMode(node) !== 'preview') return;
-  view.update({ preview: { node, item: pickArtifactItem(node.data.items), ...how } });
+  const item = pickArtifactItem(node.data.items);
+  // The editor of a text takes the place of the prompt, which would lie there again after it.
+  view.update({ preview: { node, item, ...how }, ...(!item && { promptCalledAt: undefined }) });
 }
 
 /** What the viewer can do with files. The actions read the context when they are called. */

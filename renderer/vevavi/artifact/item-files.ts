@@ -16,16 +16,23 @@ export async function saveItem(context: VevaviContext, item: ArtifactItem, title
   return saved ?? false;
 }
 
-/** Says for a moment what was done and cannot be seen on the canvas. */
-export function tellUnseenWork({ view, stage }: VevaviContext, said: string, forMs = 5_000): void {
-  const unseenWork = { said };
+/** Says for a moment what was done and cannot be seen on the canvas. A press there calls `show`, which leads to it. */
+export function tellUnseenWork(
+  { view, stage }: VevaviContext,
+  said: string,
+  { show, forMs = show ? 10_000 : 5_000 }: { show?(): void; forMs?: number } = {},
+): void {
+  const unseenWork = { said, show };
   view.update({ unseenWork });
   const end = () => {
     stop();
     view.update((state) => (state.unseenWork === unseenWork ? { unseenWork: undefined } : {}));
   };
+  const goOn = ({ target }: Event) => {
+    if (!(target instanceof Element && target.closest('.stage__notice'))) end();
+  };
   // It would lie over what the user goes on with.
-  const stop = hear(stage.current, { pointerdown: end }, { capture: true });
+  const stop = hear(stage.current, { pointerdown: goOn }, { capture: true });
   setTimeout(end, forMs);
 }
 

@@ -43,9 +43,8 @@ export function placeAtCard(
   // Whoever looks elsewhere goes on writing.
   if (!overlaps(card, { x: 0, y: 0, width, height })) return before;
   const scene = { card, stage: { width, height }, others: cardsOnStage(flow, { width, height }, nodeId) };
-  const sizes = sizesFor(size);
-  const costOf = (bar: Size) => placeBar({ ...scene, bar, side: 'bottom' }).cost + costOfLess(sizes[0]!, bar);
-  const opened = before?.bar ?? cheapest(sizes, costOf);
+  const costOf = (bar: Size) => placeBar({ ...scene, bar, side: 'bottom' }).cost + costOfLess(size, bar);
+  const opened = before?.bar ?? cheapest(sizesFor(size), costOf);
   const prompt = { width: opened.width, height: opened.height, isOpened: true };
   const bar = placeBars(scene, { prompt }, { stood: { prompt: before?.bar }, since: 'moving' }).prompt!;
   const end = bar.y + bar.height;
@@ -81,19 +80,25 @@ export function cardsOnStage(flow: FlowControl, stage: Size, nodeId = ''): reado
  * which it can grow.
  */
 function sizesFor({ width, height }: Size): Size[] {
-  const heights = [Math.max(height, lowHeights[0]!), height, ...lowHeights.filter((low) => low < height)];
+  const heights = [Math.max(height, usualHeight), height, ...lowHeights.filter((low) => low < height)];
   const widths = [width, ...narrowWidths.filter((narrow) => narrow < width)];
   return heights.flatMap((height) => widths.map((width) => ({ width, height })));
 }
 
 const narrowWidths = [380, 320];
-/** Eight, four and three lines of a text that scrolls, and what stands around them. */
-const lowHeights = [300, 200, 176];
+/** Eight lines of a text that scrolls, and what stands around them. */
+const usualHeight = 300;
+/** A line less each, down to three. */
+const lowHeights = Array.from({ length: 6 }, (_, lines) => usualHeight - 25 * lines);
 
 function cheapest(sizes: readonly Size[], costOf: (size: Size) => number): Size {
   const costs = sizes.map(costOf);
   return sizes[costs.indexOf(Math.min(...costs))]!;
 }
 
-/** Compared with what it costs to lie on other cards. */
-const costOfLess = (whole: Size, less: Size) => (whole.width - less.width) / 200 + (whole.height - less.height) / 40;
+/** Compared with what it costs to lie on other cards. Hiding much of what is to be read is for where nothing else is left. */
+function costOfLess(whole: Size, less: Size): number {
+  const missing = Math.max(whole.height, usualHeight) - less.height;
+  const hidden = Math.max(0, Math.min(whole.height, usualHeight) - less.height);
+  return (whole.width - less.width) / 200 + missing / 60 + (hidden / 15) ** 2;
+}
