@@ -1,7 +1,8 @@
 import type { ReactNode, WheelEvent } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { type ComposerReference, endOfTitle } from '../references/composer-reference.js';
+import { ChipTitle } from '../references/chip-title.js';
+import type { ComposerReference } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
 
 /** The selected cards, which go with the message. A press names one in the text. */
@@ -19,21 +20,19 @@ export function ComposerReferenceList({
   return (
     <ul className="composer__references" aria-label={t('agent.composer.references')} onWheel={scrollAside}>
       {references.map((reference) => {
-        const { token, title, composerToken = '' } = reference;
+        const { token, title, fullTitle = title, composerToken = '' } = reference;
         return (
           <li key={token}>
             <button
               type="button"
               className="chip"
               dir="auto"
-              title={t('agent.reference.insertTitle', { title, token: composerToken })}
+              title={t('agent.reference.insertTitle', { title: fullTitle, token: composerToken })}
               aria-label={t('agent.reference.insert', { title, token: composerToken })}
               onClick={() => onInsert(reference)}
             >
               <ReferencePicture reference={reference} />
-              {/* A long title loses its middle: the end tells files apart. */}
-              <span className="cut">{title.slice(0, -endOfTitle)}</span>
-              <span className="chip__end">{title.slice(-endOfTitle)}</span>
+              <ChipTitle title={title} />
             </button>
           </li>
         );

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useMaterialLibraryState } from '../../vevavi/context/window-parts.js';
-import { endOfTitle } from '../references/composer-reference.js';
+import { ChipTitle } from '../references/chip-title.js';
 import { ReferencePicture } from '../references/reference-picture.js';
 
 const mostShown = 12;
@@ -16,8 +16,7 @@ export function SelectedMaterials(): ReactNode {
       {items.slice(0, mostShown).map(({ scopeId, assetId, versionId, name, kind, previewUrl }) => (
         <li key={`${scopeId}:${assetId}`} className="chip" dir="auto" title={name}>
           <ReferencePicture reference={{ token: versionId, previewUrl, previewKind: kind }} />
-          <span className="cut">{name.slice(0, -endOfTitle)}</span>
-          <span className="chip__end">{name.slice(-endOfTitle)}</span>
+          <ChipTitle title={name} />
         </li>
       ))}
       {items.length > mostShown && <li className="chip">+{items.length - mostShown}</li>}

@@ -21,7 +21,7 @@ export const cardToken = ({ token }: Pick<ComposerReference, 'token'>): string =
 
 const longestTitle = 28;
 /** How many characters at its end tell a title from others. */
-export const endOfTitle = 8;
+const endOfTitle = 8;
 
 /** The folder before a file name. An address has none, nor does a slash between words make one. */
 const folderOfFile = /^(?!.*:\/\/).*\/(?=[^/]+\.[a-z\d]{2,5}$)/is;
@@ -59,15 +59,29 @@ export function activeSkillToken(text: string): string | undefined {
 const chipWidth = 10;
 
 /** Han characters and other wide ones take two places. */
+const widthOf = (character: string) => ((character.codePointAt(0) ?? 0) > 0xff ? 2 : 1);
+
 export function chipLabel(title: string): string {
   let width = 0;
   let label = '';
   for (const character of title) {
-    width += (character.codePointAt(0) ?? 0) > 0xff ? 2 : 1;
+    width += widthOf(character);
     if (width > chipWidth) return `${label}...`;
     label += character;
   }
   return label;
+}
+
+/** What a chip may cut of a title, and the end that stays. Wide characters leave room for both. */
+export function partsOfTitle(title: string): [start: string, end: string] {
+  let width = 0;
+  let end = '';
+  for (const character of [...title].reverse()) {
+    width += widthOf(character);
+    if (width > endOfTitle) break;
+    end = character + end;
+  }
+  return [title.slice(0, title.length - end.length), end];
 }
 
 /**

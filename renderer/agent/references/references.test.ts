@@ -5,7 +5,7 @@ import type { Translate } from '../../app/locale/translate.js';
 import { translate } from '../../app/locale/translate.js';
 import { run } from '../../testing/conversation-states.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
-import { activeSkillToken, chipLabel, textWithTokens } from './composer-reference.js';
+import { activeSkillToken, chipLabel, partsOfTitle, textWithTokens } from './composer-reference.js';
 import { namedWithId, withoutIds } from './named-with-id.js';
 import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext, withoutGenerationSettings } from './node-work.js';
 import { activityRun, conversationActivities, conversationRuns } from './run-classification.js';
@@ -54,6 +54,11 @@ test('texts name cards and skills by tokens', () => {
     chipLabel('ten letter'),
     chipLabel('eleven char'),
   ]).toEqual(['五个汉字整', '六个汉字就...', 'ten letter', 'eleven cha...']);
+  expect(['一碗热汤，俯视，木桌 裁剪', 'A bowl.jpg', '木桌'].map(partsOfTitle)).toEqual([
+    ['一碗热汤，俯视，木', '桌 裁剪'],
+    ['A ', 'bowl.jpg'],
+    ['', '木桌'],
+  ]);
   expect(['只有一盏 paper 灯', '旁白（GBK）.txt', 'only a 灯', '42 × 7'].map(textLanguage)).toEqual([
     ...['zh', 'zh'],
     ...['en', undefined],
