@@ -1,8 +1,8 @@
-import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { VevaviNodeData } from '../../shared/contracts/vevavi.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
 import type { ExecutePiRun } from '../agent/engine/execute-pi-run.js';
+import type { VevaviResizeInput } from '../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
 import type { Services } from '../store/store-services.js';
 import { type CommandActions, createCommandHandler, publishAfter } from './command-handler.js';
 import { regenerateVevaviNode } from './regenerate-vevavi-node.js';
@@ -130,9 +130,9 @@ function nodeActions(dependencies: VevaviCommandDependencies) {
 
 function geometryActions({ services }: VevaviCommandDependencies) {
   const { vevaviQuickAlign, vevaviNodeGeometryMutations: geometry } = services;
-  const resize = (input: { sessionId: string; nodeId: string; width: number; height: number; position?: Point }) => {
-    const { sessionId, nodeId, width, height, position } = input;
-    geometry.resize({ sessionOrVevaviId: sessionId, nodeId, width, height, position });
+  const resize = (input: { sessionId: string } & Omit<VevaviResizeInput, 'sessionOrVevaviId'>) => {
+    const { sessionId, nodeId, width, height, position, showsAllText } = input;
+    geometry.resize({ sessionOrVevaviId: sessionId, nodeId, width, height, position, showsAllText });
     return { nodeIds: [nodeId] };
   };
   return {

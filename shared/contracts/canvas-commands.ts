@@ -140,7 +140,12 @@ export const canvasCommands = {
   'vevavi.node.splitItems': fromPage(refuse('Invalid Vevavi asset splitting parameters', { ...session, nodeId: id() })),
   // The position is where the node lies now, when it was drawn larger to the left or upwards. The host does not know the
   // card; the runtime holds each to its own bounds.
-  'vevavi.node.resize': fromPage(resizing(VEVAVI_TEXT_RESIZE_BOUNDS), position),
+  'vevavi.node.resize': fromPage(
+    resizing(VEVAVI_TEXT_RESIZE_BOUNDS),
+    position,
+    // The user wants to read what the card was too low for.
+    pass({ showsAllText: optional(flag) }),
+  ),
   'vevavi.group.resize': fromPage(resizing(VEVAVI_GROUP_RESIZE_BOUNDS)),
   'vevavi.node.resizeMode.set': fromPage(
     refuse('Invalid Vevavi node resize mode', { ...session, nodeId: id(), mode: oneOf('preserve', 'free') }),

@@ -9,6 +9,8 @@ export interface NodeResize {
   geometrySessionId?: string;
   /** A card that was made larger to the left or upwards has also moved. In the coordinates of its group, if it has one. */
   position?: Point;
+  /** Set when the card gets as high as its text, which lies on top then. */
+  showsAllText?: boolean;
 }
 
 /**

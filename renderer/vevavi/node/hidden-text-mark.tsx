@@ -18,7 +18,7 @@ export function HiddenTextMark({ nodeId, data }: { nodeId: string; data: Creativ
     if (!card || !text) return;
     const height = card.offsetHeight + wholeHeight(text) - text.offsetHeight;
     const size = normalizeVevaviNodeResize(card.offsetWidth, height, bounds);
-    if (size) data.onResize?.({ nodeId, ...size, geometrySessionId: data.geometrySessionId });
+    if (size) data.onResize?.({ nodeId, ...size, geometrySessionId: data.geometrySessionId, showsAllText: true });
   };
   return (
     <button

@@ -20,7 +20,7 @@ import { nodeElement } from '../rules/node-element.js';
 
 /** A card that grew to the left has also moved. */
 export function resizeNode(context: VevaviContext, resize: NodeResize): void {
-  const { nodeId, width, height, geometrySessionId, position } = resize;
+  const { nodeId, width, height, geometrySessionId, position, showsAllText } = resize;
   const start = moveStart(context);
   const node = start?.nodes.find(({ id }) => id === nodeId);
   if (!start || !node || context.activeSessionId.current !== geometrySessionId) return;
@@ -34,7 +34,7 @@ export function resizeNode(context: VevaviContext, resize: NodeResize): void {
   const command: PageCommand =
     node.kind === 'group'
       ? { type: 'vevavi.group.resize', sessionId, ...size }
-      : { type: 'vevavi.node.resize', sessionId, ...size, ...place };
+      : { type: 'vevavi.node.resize', sessionId, ...size, ...place, showsAllText };
   void context.geometry.send([command], new Map([[nodeId, { ...place, size: { width, height } }]]));
 }
 

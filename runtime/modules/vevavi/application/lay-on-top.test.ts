@@ -108,6 +108,18 @@ it('leaves what lies on what when a card is resized, but for a smaller one that 
   expect(fromBelow()).toBe('cup poster ginkgo label caption');
 });
 
+it('lays a text on top that is to be read to its end, with what lies on it', () => {
+  const { addCard, addNodes, geometry, revisions, vevaviId, fromBelow } = openCards();
+  addNodes({ id: 'text', kind: 'instruction', data: { width: 200, height: 100 } });
+  addCard('stamp', 150, 10, { width: 40, height: 40 });
+  addCard('photo', 10, 130, { width: 150, height: 100 });
+  const size = { width: 200, height: 300 };
+  geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'text', ...size, showsAllText: true });
+  expect(fromBelow()).toBe('photo text stamp');
+  revisions.restoreLatest(vevaviId, 'undo');
+  expect(fromBelow()).toBe('text stamp photo');
+});
+
 it('shows a card that somebody makes so small that the one above would hide it', () => {
   const { addCard, geometry, vevaviId, fromBelow } = openCards();
   addCard('ground', 100, 100, { width: 600, height: 400 });

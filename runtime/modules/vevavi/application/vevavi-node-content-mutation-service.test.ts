@@ -286,6 +286,19 @@ describe('a text that needs more room', () => {
     expect(shown()).toEqual(stored());
   });
 
+  const group: FixtureNode = { id: 'group', kind: 'group', y: -20, data: { width: 600, height: 300 } };
+
+  it.each<[string, size: [number, number], neighbour: FixtureNode]>([
+    ['ends before a group, and is higher for that', [176, 144], { ...group, x: 200 }],
+    ['ends before a group over which its draft has reached', [110, 224], { ...group, x: 134 }],
+    ['ends above the title of what lies below', [220, 76], { id: 'below', y: 100 }],
+    ['may lie on a picture', [220, 104], { id: 'ground', x: 20, y: -20 }],
+  ])('%s as a first text', (_case, size, neighbour) => {
+    const { write, shown, stored } = openWithCaption(neighbour);
+    expect(write(long60)).toEqual(size);
+    expect(shown()).toEqual(stored());
+  });
+
   it('stays as wide as the user has made it', () => {
     const { write, shown, stored, ...canvas } = openWithCaption();
     write('方案 A · 晴雪');

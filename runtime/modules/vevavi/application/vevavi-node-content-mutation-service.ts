@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import type { Rectangle, RequestedKind, Size } from '../../../../shared/contracts/foundation.js';
+import type { RequestedKind, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeData, VevaviNodeGenerationSpec, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { isNodeText, isTextFileName } from '../../../../shared/files/node-text-files.js';
@@ -7,12 +7,12 @@ import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from '../domain/vevavi-document.js';
 import { heightAbove, newlyCovered, widthBeside } from '../layout/newly-covered.js';
-import { overlapOf } from '../layout/rectangles.js';
 import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import {
   estimateVevaviNodeSize,
   heightForNewText,
   resolveVevaviNodeSize,
+  shortTextSize,
   type VevaviNodeContent,
   withoutGrownSize,
 } from '../layout/vevavi-node-size.js';
@@ -21,7 +21,6 @@ import type { VevaviDocumentRepository } from '../ports/vevavi-document-reposito
 import type { VevaviFileBindingInput, VevaviFileJournal } from '../ports/vevavi-file-binding.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { textFileContent } from './created-node-data.js';
-import { layOnTop } from './lay-on-top.js';
 import { type GroupRefit, refitVevaviGroups } from './refit-vevavi-groups.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 import { type PlacedElsewhere, placedElsewhereOf } from './vevavi-node-geometry-mutation-service.js';
@@ -170,7 +169,7 @@ export class VevaviNodeContentMutationService {
       write: ({ change }, { fileJournal }) => {
         documents.updateNodeDocument(vevaviId, nodeId, change);
         const isByHand = agentRunId === undefined || nodeId === orderedAtNodeId;
-        const raisedIds = this.#growWithText(vevaviId, node!, { id: nodeId, ...change }, isByHand);
+        this.#growWithText(vevaviId, node!, { id: nodeId, ...change }, isByHand);
         host.bindTextNodeFile({
           vevaviId,
           nodeId,
@@ -183,7 +182,7 @@ export class VevaviNodeContentMutationService {
         });
         const room = isByHand ? undefined : this.#makeRoom(vevaviId, [node!]);
         pushedAway = room?.pushedAway ?? [];
-        const changedIds = [nodeId, ...raisedIds, ...(room?.changedNodeIds ?? [])];
+        const changedIds = [nodeId, ...(room?.changedNodeIds ?? [])];
         return changedVevaviNodeUpserts(documents, vevaviId, changedIds);
       },
     });
@@ -228,9 +227,9 @@ export class VevaviNodeContentMutationService {
       ...changes,
       ...texts.map(({ node, data }) => ({ nodeId: node.id, data })),
     ]);
-    const raisedIds = texts.flatMap(({ node, data }) => {
+    for (const { node, data } of texts) {
       const isByHand = binding.origin !== 'agent' || node.id === orderedAtNodeId;
-      const raised = this.#growWithText(vevaviId, node, { id: node.id, kind: node.kind, data }, isByHand);
+      this.#growWithText(vevaviId, node, { id: node.id, kind: node.kind, data }, isByHand);
       host.bindTextNodeFile({
         vevaviId,
         nodeId: node.id,
@@ -238,50 +237,49 @@ export class VevaviNodeContentMutationService {
         ...binding,
         content: textFileContent(data),
       });
-      return raised;
-    });
+    }
     const rewrittenIds = texts.map(({ node }) => node.id);
     return [
       ...changes.map((change) => dataPatchChange(nodes.get(change.nodeId)!, change)),
       // The files of these cards have got new revisions.
-      ...changedVevaviNodeUpserts(documents, vevaviId, [...rewrittenIds, ...raisedIds]),
+      ...changedVevaviNodeUpserts(documents, vevaviId, rewrittenIds),
     ];
   }
 
   /**
    * Who corrects a word must not lose the last lines from sight. Until somebody has resized the card, it gets wider for them, as
-   * far as it has room beside it, and then higher. But it covers no other card for that. Nor does it leave the frame of its
-   * group, unless an agent has written: then the frame grows. The first text may cover others, and lies on top. Answers the
-   * cards that have another layer.
+   * far as it has room beside it, and then higher. But it comes upon no other card or group for that, also with its first text.
+   * Nor does it leave the frame of its group, unless an agent has written: then the frame grows.
    */
-  #growWithText(vevaviId: string, before: VevaviDocumentNode, written: VevaviNodeContent, isByHand: boolean): string[] {
+  #growWithText(vevaviId: string, before: VevaviDocumentNode, written: VevaviNodeContent, isByHand: boolean): void {
     const { documents, host } = this.#deps;
     const { x, y } = before;
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     const measuredSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
-    // What was measured counts for the text that stood there then.
-    const from = { x, y, ...resolveVevaviNodeSize(before, host.measuredVevaviNodeSizes(vevaviId, [before])) };
+    const isDraft = before.data.draft !== undefined;
+    // What was measured counts for the text that stood there then. A draft is larger than most texts, and may reach over others.
+    const size = isDraft
+      ? shortTextSize
+      : resolveVevaviNodeSize(before, host.measuredVevaviNodeSizes(vevaviId, [before]));
+    const from = { x, y, ...size };
     const group = isByHand ? openGroups(nodes).find(({ id }) => id === before.groupId) : undefined;
     const frame = group && groupBounds(group);
     const text = withoutGrownSize(written);
     const own = estimateVevaviNodeSize(text);
-    const mayWiden = text.data.fitsWords === true && hasText(before);
-    const inWidth = (width: number): { size: Size; covered: readonly Rectangle[] } => {
+    const inWidth = (width: number, shown: VevaviNodeContent): Size => {
       const after = width === own.width ? text : { ...text, data: { ...text.data, width } };
-      const height = heightForNewText(before, after) ?? estimateVevaviNodeSize(after).height;
+      const height = heightForNewText(shown, after) ?? estimateVevaviNodeSize(after).height;
       const card = { node: before, from, to: { x, y, width, height } };
-      const free = mayWiden ? widthBeside(card, nodes, measuredSizes, frame) : width;
-      if (free < width) return inWidth(free);
-      const covered = newlyCovered(card, nodes, measuredSizes);
-      return { size: { width, height: heightAbove(covered, card, frame) }, covered };
+      const free = widthBeside(card, nodes, measuredSizes, frame);
+      // A first text shows as much there as it would in its own width.
+      if (free < width) return inWidth(free, isDraft ? text : before);
+      return { width, height: heightAbove(newlyCovered(card, nodes, measuredSizes), card, frame) };
     };
-    const { size, covered } = inWidth(mayWiden ? Math.max(from.width, own.width) : own.width);
-    const isOwn = size.width === own.width && size.height === own.height;
-    const data = isOwn ? text.data : { ...text.data, ...size };
-    if (data !== written.data) documents.updateNodeSize({ vevaviId, nodeId: written.id, ...size, data });
-    if (!isByHand || !covered.some((other) => overlapOf(other, { x, y, ...size }) > 0)) return [];
-    documents.updateStoredNodeGeometry({ vevaviId, nodeId: written.id, ...size });
-    return layOnTop(documents, vevaviId, { nodeIds: [written.id], before: [before] });
+    const keepsWidth = text.data.fitsWords && !isDraft;
+    const grown = inWidth(keepsWidth ? Math.max(from.width, own.width) : own.width, before);
+    const isOwn = grown.width === own.width && grown.height === own.height;
+    const data = isOwn ? text.data : { ...text.data, ...grown };
+    if (data !== written.data) documents.updateNodeSize({ vevaviId, nodeId: written.id, ...grown, data });
   }
 
   /** Makes room in groups for what an agent has written. Who writes by hand changes no frame. */

@@ -50,6 +50,8 @@ export interface VevaviResizeInput extends Size {
   sessionOrVevaviId: string;
   nodeId: string;
   position?: Point;
+  /** Set when the card gets as high as its text: that lies on top then, to be read. */
+  showsAllText?: boolean;
   isByAgent?: boolean;
 }
 
@@ -133,7 +135,7 @@ export class VevaviNodeGeometryMutationService {
    * a group that an agent resizes around its members. With a position when it was drawn larger to the left or upwards, which
    * also moves it.
    */
-  resize({ sessionOrVevaviId, nodeId, position, isByAgent, ...size }: VevaviResizeInput): {
+  resize({ sessionOrVevaviId, nodeId, position, showsAllText, isByAgent, ...size }: VevaviResizeInput): {
     nodeId: string;
   } & Partial<Size> &
     PlacedElsewhere {
@@ -180,7 +182,8 @@ export class VevaviNodeGeometryMutationService {
                 cards: documents.listActiveDocumentNodes(vevaviId),
                 before: [node!],
               });
-        const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: [nodeId], areResized: true });
+        const placed = { nodeIds: [nodeId], ...(showsAllText ? { before: [node!] } : { areResized: true }) };
+        const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, placed);
         return [
           ...vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds, ...raisedIds]),
           ...changedVevaviNodeUpserts(documents, vevaviId, regroupedIds),

@@ -32,6 +32,8 @@ const operationStateHeight = 70;
 
 /** The measures of a written card, as the style sheet of the pages has them. */
 const writtenCard = { width: 220, minHeight: 44, fontSize: 13, lineHeight: 20, paragraphGap: 8, mostLines: 9 };
+/** What the card of a text takes at least, to be read well. */
+export const shortTextSize: Size = { width: writtenCard.width / 2, height: writtenCard.minHeight };
 const writtenHeading = { fontSize: 18, lineHeight: 24 };
 const writtenCode = { fontSize: 12 };
 const itemIndent = 16;
