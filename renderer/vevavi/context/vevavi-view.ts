@@ -80,8 +80,8 @@ export interface VevaviViewState {
   arrivingFiles: number;
   /** Cards that the library has put on the canvas while it covers it. */
   placedNodeIds?: string[];
-  /** Says what was done just now and cannot be seen on the canvas. Each has an object of its own. */
-  unseenWork?: { said: string };
+  /** Says what was done just now and cannot be seen on the canvas. Each has an object of its own. `show` goes there. */
+  unseenWork?: { said: string; show?(): void };
   /** What was made out of sight, until the user sees most of it. `show` goes there. */
   unseenResults?: { nodeIds: string[]; show(): void };
   /** What the agent has moved in its last task, once that is over. */

@@ -123,7 +123,7 @@ export async function bringIntoView(
  * goes to one of them only, rather than so far away that all can be seen.
  */
 export async function showCards(
-  { flow, stage: { current: stage }, view }: VevaviContext,
+  { flow, stage: { current: stage } }: VevaviContext,
   nodeIds: string[],
   isOneEnough = false,
 ): Promise<void> {
@@ -133,16 +133,15 @@ export async function showCards(
   if (isOneEnough && seenCards(flow, stage, shown).length) return;
   if (cardsInView(flow, stage, shown).length === shown.length) return;
   const fit = zoomToSee(flow, stage, nodeIds) >= flow.getZoom();
-  const one = isOneEnough && !fit ? nearestCard(flow, stage, nodeIds, view.getState().selectedNodeIds) : undefined;
+  const one = isOneEnough && !fit ? nearestCard(flow, stage, nodeIds) : undefined;
   await bringIntoView(flow, stage, one ? [one] : nodeIds);
 }
 
-/** The one that is nearest to what the user sees: of the selected ones if there are any, and rather a card than a group. */
+/** The one that is nearest to what the user sees, and rather a card than a group. */
 function nearestCard(
   flow: FlowControl,
   { clientWidth: width, clientHeight: height }: HTMLElement,
   nodeIds: string[],
-  selectedIds: string[],
 ): string | undefined {
   const seen = onCanvas({ x: 0, y: 0, width, height }, flow.getViewport());
   const distance = (id: string) => {
@@ -152,9 +151,7 @@ function nearestCard(
     return Math.hypot(x, y);
   };
   const cards = nodeIds.filter((id) => flow.getNode(id)?.data.kind !== 'group');
-  const selected = cards.filter((id) => selectedIds.includes(id));
-  const choice = [selected, cards, nodeIds].find(({ length }) => length > 0) ?? [];
-  return choice.toSorted((one, other) => distance(one) - distance(other))[0];
+  return (cards.length > 0 ? cards : nodeIds).toSorted((one, other) => distance(one) - distance(other))[0];
 }
 
 const mostFrames = 30;
@@ -169,57 +166,30 @@ export async function appearance<Value>(look: () => Value | undefined): Promise<
   return undefined;
 }
 
-/** How the view has gone after changes, the newest last, each with the newest entry of the history at that time. */
-let pursuits: readonly { entryId?: string; from: VevaviViewport; to: VevaviViewport }[] = [];
-const mostPursuits = 60;
+/** How the view has gone along with changes of the user's, the newest last, each with the entry that takes the change back. */
+let followed: readonly { entryId: string; from: VevaviViewport; to: VevaviViewport }[] = [];
+const mostFollowed = 60;
 
-/** Stands for an entry where the view has gone after the agent: that is no part of what the user did last. */
-export const agentsWork = 'agent';
-
-/**
- * Lets the view go after the last change, so that it can come back with the step that takes that back. It stays under a hand
- * that holds something.
- */
-export async function goAfter(
-  { flow, stage, conversation }: VevaviContext,
-  go: () => Promise<unknown>,
-  entryId = conversation?.vevaviHistory.entries[0]?.id,
-): Promise<void> {
-  if (stage.current?.matches(':active')) return;
-  const from = flow?.getViewport();
-  await go();
-  if (flow && from) notePursuit(flow, { entryId, from });
+export function noteFollowed(entryId: string | undefined, from: VevaviViewport, to: VevaviViewport): void {
+  if (entryId && !isSame(from, to)) followed = [...followed.slice(1 - mostFollowed), { entryId, from, to }];
 }
 
-/** Goes where the user has asked to see the cards. The view comes back from there with the zoom that it has got. */
-export async function showAsked(context: VevaviContext, nodeIds: string[], entryId: string | undefined): Promise<void> {
-  const { flow, stage } = context;
-  if (!flow || !stage.current) return;
-  const { clientWidth, clientHeight } = stage.current;
+/** Lets the view go after the last change. It stays under a hand that holds something. */
+export async function goAfter({ flow, stage, conversation }: VevaviContext, go: () => Promise<unknown>): Promise<void> {
+  if (!flow || stage.current?.matches(':active')) return;
   const from = flow.getViewport();
-  await showCards(context, nodeIds);
-  const zoom = flow.getZoom();
-  const [x, y] = [clientWidth / 2, clientHeight / 2];
-  const growth = zoom / from.zoom;
-  notePursuit(flow, { entryId, from: { x: x + (from.x - x) * growth, y: y + (from.y - y) * growth, zoom } });
+  await go();
+  noteFollowed(conversation?.vevaviHistory.entries[0]?.id, from, flow.getViewport());
 }
 
-/** Notes where the view has come from, also if it has stayed there. */
-export function notePursuit(
-  flow: FlowControl,
-  { entryId, from, isStay = false }: { entryId?: string; from: VevaviViewport; isStay?: boolean },
-): void {
-  const to = flow.getViewport();
-  if (isStay || !isSame(from, to)) pursuits = [...pursuits.slice(-mostPursuits), { entryId, from, to }];
-}
-
-/** Where the view was when the change of this entry was made, if it has gone from there only by itself. */
-export function earlierView(flow: FlowControl, takenId: string | undefined): VevaviViewport | undefined {
-  let view: VevaviViewport | undefined;
-  for (const { entryId, from, to } of pursuits.toReversed()) {
-    if (entryId === takenId && isSame(to, view ?? flow.getViewport())) view = from;
+/** Brings the view back from where it has gone along with these changes, if no hand has moved it since. */
+export async function comeBack({ flow, stage }: VevaviContext, takenIds: ReadonlySet<string>): Promise<void> {
+  if (!flow || stage.current?.matches(':active')) return;
+  let earlier: VevaviViewport | undefined;
+  for (const { entryId, from, to } of followed.toReversed()) {
+    if (takenIds.has(entryId) && isSame(to, earlier ?? flow.getViewport())) earlier = from;
   }
-  return view;
+  if (earlier) await flow.setViewport(earlier, { duration: 240 });
 }
 
 /** How far something has to move to lie between the two ends. */

@@ -5,7 +5,7 @@ import { hear } from '../../app/ui/hear.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { type AgentWork, agentWorkSince, nothingSeen } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';
-import { agentsWork, goAfter, seenCards } from './fit-cards.js';
+import { seenCards } from './fit-cards.js';
 
 /** The agent changes one card after the other; the view moves once for all of them. */
 const quietMs = 120;
@@ -82,7 +82,8 @@ export function useAgentWorkView(context: VevaviContext): void {
         // The view of a new card of the user's own is where they have made it.
         const isOwn = (id: string) => selectionOrigin !== 'agent' && selectedNodeIds.includes(id) && !isOrdered(id);
         const all = together(work, (id) => flow?.getNode(id) !== undefined && !isOwn(id));
-        await goAfter(context, async () => flow && stage.current && view.show(flow, stage.current, all), agentsWork);
+        const isHeld = stage.current?.matches(':active');
+        if (flow && stage.current && !isHeld) await view.show(flow, stage.current, all);
       });
     });
   }, [sessionId, runId, isAtCard, nodes, activeAgentNodeIds, context, view]);

@@ -18,7 +18,7 @@ import {
 import { placeOf } from '../rules/rectangles.js';
 import { clientPointOf } from './client-point.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
-import { notePursuit } from './fit-cards.js';
+import { noteFollowed } from './fit-cards.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
 import { isBesideStage } from './use-pan-at-edge.js';
 
@@ -73,6 +73,7 @@ export function useNodeDrag(context: VevaviContext) {
         const dragged = inSight(context, clientPointOf(event), nodes.length ? nodes : [node]);
         context.view.update({ raisedNodeIds: raised });
         const before = newestEntryId(context);
+        const after = context.flow?.getViewport() ?? current.view;
         const sent = sendMove(context, current.start, {
           positions: absoluteNodePositions(current.start.nodes, dragged),
           assignments: groupAssignments(current.index, dragged),
@@ -83,7 +84,7 @@ export function useNodeDrag(context: VevaviContext) {
         void sent.then(() => {
           const entryId = newestEntryId(context);
           // Whoever takes the move back sees what they saw before it.
-          if (context.flow && entryId !== before) notePursuit(context.flow, { entryId, from: current.view });
+          if (entryId !== before) noteFollowed(entryId, current.view, after);
         });
       },
     } satisfies Partial<VevaviFlowViewProps>;

@@ -75,29 +75,6 @@ test.each([
   expect(page.view()).toBe(shown);
 });
 
-test('comes back with the same zoom when undo takes away what the user has asked to see, and nothing else is there', async () => {
-  const page = await openWithAgent([
-    sampleNode({ id: 'own' }),
-    madeByAgent('one', 9_000),
-    madeByAgent('other', 12_000),
-  ]);
-  await page.tellRun('running');
-  await page.tellRun('completed');
-  await page.user.press(showOnCanvas);
-  await rest(400);
-  const [, shownX, zoom] = page.view().match(/\((.+?)px.*scale\((.+)\)/)!;
-  expect(Number(zoom)).toBeLessThan(1);
-  page.desktop.answerCommand('vevavi.undo', () => {
-    const changes = [{ type: 'nodes.removed' as const, nodeIds: ['one', 'other'] }];
-    const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
-    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
-  });
-  await page.key('z', { ctrlKey: true });
-  await rest(400);
-  expect(page.view()).toContain(`scale(${zoom})`);
-  expect(page.view()).not.toContain(shownX);
-});
-
 test('leads nowhere once undo has taken the results away for which other cards had made room', async () => {
   const page = await openWithAgent([
     sampleNode({ id: 'own' }),

@@ -4,7 +4,8 @@ import { useWorkspace } from '../../app/replica/use-workspace.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { coveredShare, onCanvas, placeOf } from '../rules/rectangles.js';
-import { agentsWork, focusSelection, showAsked, shownFor } from './fit-cards.js';
+import { withoutGroupMembers } from '../rules/reference-nodes.js';
+import { focusSelection, showCards, shownFor } from './fit-cards.js';
 
 /** The view goes to the cards within this time, if the user has left it to the agent. */
 const followedMs = 600;
@@ -37,7 +38,7 @@ export function useWayToResults(context: VevaviContext): void {
       view.update({ unseenResults: undefined });
       if (results.length > 0) leadTo(context, nodeIds);
       // Whoever has had the canvas put in order wants to see it, and has no further use for all of it at once.
-      else void showAsked(context, nodeIds, agentsWork);
+      else void showCards(context, nodeIds);
     };
     const timer = setTimeout(() => {
       if (!areInView(context, nodeIds)) view.update({ unseenResults: { nodeIds, show } });
@@ -46,12 +47,14 @@ export function useWayToResults(context: VevaviContext): void {
   }, [context, results, arrangedNodeIds]);
 }
 
-function leadTo(context: VevaviContext, nodeIds: string[]): void {
-  const { flow, view } = context;
+/** Marks the cards that the user has asked to see, and goes there. */
+export function leadTo(context: VevaviContext, nodeIds: string[]): void {
+  const { conversation, flow, view } = context;
+  const named = withoutGroupMembers(nodeIds, conversation?.nodes);
   // What lies in a folded group is not to be seen, and must not go with the next press of a key.
-  view.selectNodes(flow ? [...new Set(shownFor(flow, nodeIds))] : nodeIds);
-  // Undo of something else leaves the view there, where the user has asked for it. The next key is for what is shown.
-  void showAsked(context, nodeIds, agentsWork).then(() => focusSelection(context));
+  view.selectNodes(flow ? [...new Set(shownFor(flow, named))] : named);
+  // The next key is for what is shown.
+  void showCards(context, nodeIds).then(() => focusSelection(context));
 }
 
 /** Nobody needs a way to what they see. */

@@ -73,7 +73,7 @@ test('relations are drawn to whatever they end at: also to a picture that was br
   await page.close();
 });
 
-test('a card that is in view is still there when all of them have got new places, and the view goes with undo and redo', async () => {
+test('a card that is in view is still there when all of them have got new places, and the view comes back with undo', async () => {
   const page = await browser.openCanvas('vevavi');
   await page.emulateMedia({ reducedMotion: 'reduce' });
   const card = page.locator('.react-flow__node', { hasText: 'Night, two cups' });
@@ -94,15 +94,8 @@ test('a card that is in view is still there when all of them have got new places
   await expect.poll(place).not.toBe(before[0]);
   await expect.poll(isInView).toBe(true);
   await expect.poll(view).not.toBe(before[1]);
-  const after = [await place(), await view()];
-  for (const [keys, expected] of [
-    ['Control+z', before],
-    ['Control+Shift+z', after],
-    ['Control+z', before],
-  ] as const) {
-    await page.keyboard.press(keys);
-    await expect.poll(async () => [await place(), await view()]).toEqual(expected);
-  }
+  await page.keyboard.press('Control+z');
+  await expect.poll(async () => [await place(), await view()]).toEqual(before);
   await page.close();
 });
 

@@ -77,8 +77,8 @@ test('whoever comes back from another program finds the view as it was, and is l
   await vi.waitFor(() => expect(page.text()).toContain('New cards out of sight: 2'));
   expect([view(), page.selected()]).toEqual([before, []]);
   await page.user.press('Show on the canvas');
-  await vi.waitFor(() => expect(page.selected()).toEqual(['b', 'c']));
-  expect(view()).toMatch(/scale\(0\./);
+  await vi.waitFor(() => expect(view()).toMatch(/scale\(0\./));
+  expect(page.selected()).toEqual(['b', 'c']);
   expect(page.text()).not.toContain('out of sight');
 });
 

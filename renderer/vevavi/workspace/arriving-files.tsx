@@ -7,8 +7,8 @@ import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { agentsWork, appearance, showAsked } from '../flow/fit-cards.js';
-import { recognisedCards } from '../flow/way-to-results.js';
+import { appearance } from '../flow/fit-cards.js';
+import { leadTo, recognisedCards } from '../flow/way-to-results.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 import { selectedForMessage } from '../rules/effective-selection.js';
 import { StageNotice } from './stage-notice.js';
@@ -93,23 +93,19 @@ export async function bringFiles(
   const going = goOnWithCards(context, brought.nodeIds, { since, keepsView: !isCanvas });
   selectedOnArrival = selected();
   await going;
-  if (!isCanvas) offerWayTo(context, brought.nodeIds, context.conversation?.vevaviHistory.entries[0]?.id);
+  if (!isCanvas) offerWayTo(context, brought.nodeIds);
 }
 
-/**
- * Lets the conversation lead to all cards that have come if the view had no room for any. Answers whether that is so. The view
- * comes back when the entry is undone with which they have come.
- */
-function offerWayTo(context: VevaviContext, nodeIds: string[], entryId?: string): boolean {
-  const { view, flow, stage } = context;
-  if (!flow || !stage.current || recognisedCards(context, nodeIds).length > 0) return false;
-  const show = async () => {
+/** Says so if the view had no room for any of the cards that have come. Then the conversation leads to them as well. */
+function offerWayTo(context: VevaviContext, nodeIds: string[]): void {
+  const { view, flow, stage, t } = context;
+  if (!flow || !stage.current || recognisedCards(context, nodeIds).length > 0) return;
+  const show = () => {
     view.update({ unseenResults: undefined, unseenWork: undefined });
-    await showAsked(context, nodeIds, entryId);
-    await goOnWithCards(context, nodeIds, { keepsView: true });
+    leadTo(context, nodeIds);
   };
   view.update({ unseenResults: { nodeIds, show } });
-  return true;
+  tellUnseenWork(context, t('vevavi.arrivedUnseen', { count: nodeIds.length }), { show });
 }
 
 /**
@@ -117,7 +113,7 @@ function offerWayTo(context: VevaviContext, nodeIds: string[], entryId?: string)
  * comes back from there finds the view as they left it, and hears of new cards that lie elsewhere.
  */
 export async function lookForFiles(context: VevaviContext): Promise<void> {
-  const { conversation: before, t } = context;
+  const { conversation: before } = context;
   await context.refreshSnapshot();
   const { conversation: now, flow } = context;
   if (!before || now?.vevaviId !== before.vevaviId) return;
@@ -125,8 +121,7 @@ export async function lookForFiles(context: VevaviContext): Promise<void> {
   const come = now.nodes.flatMap(({ id, kind }) => (kind === 'operation' || known.has(id) ? [] : id));
   if (!come.length) return;
   await appearance(() => come.every((id) => flow?.getInternalNode(id)?.measured.width));
-  // What comes from outside is no step of the user's.
-  if (offerWayTo(context, come, agentsWork)) tellUnseenWork(context, t('vevavi.arrivedUnseen', { count: come.length }));
+  offerWayTo(context, come);
 }
 
 /** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */
@@ -157,9 +152,9 @@ function refuseFiles(event: DragEvent): void {
 export function ArrivingFiles({ context }: { context: VevaviContext }): ReactNode {
   const { t } = useLocale();
   const isBusy = useVevaviView(({ arrivingFiles }) => arrivingFiles > 0);
-  const said = useVevaviView(({ unseenWork }) => unseenWork?.said);
+  const unseen = useVevaviView(({ unseenWork }) => unseenWork);
   useEffect(() => hear(window, { dragenter: refuseFiles, dragover: refuseFiles }), []);
-  if (said && !isBusy) return <StageNotice context={context} said={said} mark={<Icon name="check" />} />;
+  if (unseen && !isBusy) return <StageNotice context={context} {...unseen} mark={<Icon name="check" />} />;
   if (!isBusy) return null;
   return <StageNotice context={context} said={t('vevavi.filesArrive')} isLate mark={<WorkingMark />} />;
 }

@@ -370,7 +370,7 @@ test('the view stays where it is when undo brings back the whole canvas', async 
   await page.close();
 });
 
-test('undo and redo leave the view alone while a strip of the card is in sight, and go to one that is not', async () => {
+test('undo and redo leave the view alone, and lead to a card that is out of sight', async () => {
   const page = await openWhole('vevavi-tens');
   for (let step = 0; step < 8; step += 1) await page.getByRole('button', { name: 'Zoom in' }).click();
   await drawn(page);
@@ -404,88 +404,46 @@ test('undo and redo leave the view alone while a strip of the card is in sight, 
   await press('Delete', false);
   await press('Control+z', true);
   await pan(2 * stage.width, 0);
+  const away = await readView(page);
+  const notice = page.locator('.stage__notice');
   await page.keyboard.press('Control+Shift+z');
-  await page.keyboard.press('Control+z');
+  await notice.waitFor();
+  for (const key of ['z', 'Shift+z', 'z', 'Shift+z', 'z']) await page.keyboard.press(`Control+${key}`);
+  await page.waitForTimeout(400);
+  expect([await readView(page), await notice.count()]).toEqual([away, 1]);
+  await notice.getByRole('button', { name: 'Show on the canvas' }).click();
   await expect.poll(async () => (await card.boundingBox())?.x, inTime).toBeGreaterThan(stage.x);
+  const there = await readView(page);
+  await page.keyboard.press('Control+Shift+z');
+  await page.waitForTimeout(400);
+  expect([await readView(page), await notice.count()]).toEqual([there, 0]);
   await page.close();
 });
 
-test('undo of a drag that took the view along shows all as it was before, and redo as it was after', async () => {
+test('undo of a drag that took the view along shows all as it was before, unless the view was moved since', async () => {
   const page = await openWhole('vevavi-tens');
   const stage = (await page.locator('.stage').boundingBox())!;
   const card = (await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first().boundingBox())!;
   const before = await readView(page);
-  await page.mouse.move(card.x + card.width / 2, card.y + card.height / 2);
-  await page.mouse.down();
-  await page.mouse.move(stage.x + stage.width - 4, stage.y + stage.height / 2, { steps: 5 });
-  await expect.poll(() => readView(page), inTime).not.toEqual(before);
-  await page.mouse.move(stage.x + stage.width / 2, stage.y + stage.height / 2, { steps: 5 });
-  await page.mouse.up();
-  await drawn(page);
-  const after = await readView(page);
-  await page.keyboard.press('Control+z');
-  await expect.poll(() => readView(page), inTime).toEqual(before);
-  await page.keyboard.press('Control+Shift+z');
-  await expect.poll(() => readView(page), inTime).toEqual(after);
-  await page.close();
-});
-
-test('redo stays with the card that undo has brought into sight, however fast', async () => {
-  const page = await openWhole('vevavi-tens');
-  await page.emulateMedia({ reducedMotion: 'no-preference' });
-  const move = async (dx: number) => {
-    const stage = (await page.locator('.stage').boundingBox())!;
-    const seen = page.locator('.react-flow__node:not(.vevavi-group-flow-node)');
-    const boxes = await seen.evaluateAll((cards) => cards.map((card) => card.getBoundingClientRect().toJSON()));
-    const inside = boxes.find(({ x, y }) => x > stage.x + 60 && y > stage.y + 100)!;
-    const [x, y] = [inside.x + inside.width / 2, inside.y + inside.height / 2];
-    await page.mouse.move(x, y);
+  const dragAlongEdge = async () => {
+    await page.mouse.move(card.x + card.width / 2, card.y + card.height / 2);
     await page.mouse.down();
-    await page.mouse.move(x + dx, y, { steps: 4 });
+    await page.mouse.move(stage.x + stage.width - 4, stage.y + stage.height / 2, { steps: 5 });
+    await expect.poll(() => readView(page), inTime).not.toEqual(before);
+    await page.mouse.move(stage.x + stage.width / 2, stage.y + stage.height / 2, { steps: 5 });
     await page.mouse.up();
     await drawn(page);
   };
-  await move(30);
-  await page.mouse.wheel(4_000, 500);
-  await drawn(page);
-  const away = await readView(page);
-  const places = () =>
-    page
-      .locator('.react-flow__node')
-      .evaluateAll((cards) => cards.map((card) => (card as HTMLElement).style.transform));
-  const before = await places();
+  await dragAlongEdge();
   await page.keyboard.press('Control+z');
-  await expect.poll(async () => (await readView(page)).x, inTime).toBeGreaterThan(away.x + 2_000);
+  await expect.poll(() => readView(page), inTime).toEqual(before);
+  await dragAlongEdge();
+  await page.mouse.wheel(10, 0);
+  await drawn(page);
+  const moved = await readView(page);
+  await page.keyboard.press('Control+z');
   await page.waitForTimeout(400);
-  const atCard = await readView(page);
-  for (const key of ['Control+Shift+z', 'Control+z', 'Control+Shift+z']) await page.keyboard.press(key);
-  await page.waitForTimeout(800);
-  expect(await readView(page)).toEqual(atCard);
-  expect(await places()).toEqual(before);
-  await page.close();
-});
-
-test('undo goes to the cards of a line that it takes back out of sight', async () => {
-  const page = await openWhole('vevavi-tens');
-  const [source, target] = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();
-  const lines = page.locator('.react-flow__edge');
-  const count = await lines.count();
-  const before = await readView(page);
-  await target!.click();
-  await target!.hover();
-  await page.locator('.over-cards > .source > .card-handle__grip').dragTo(source!);
-  await expect.poll(() => lines.count(), inTime).toBe(count + 1);
-  await page.keyboard.press('Control+z');
-  await expect.poll(() => lines.count(), inTime).toBe(count);
-  await page.keyboard.press('Control+Shift+z');
-  await expect.poll(() => lines.count(), inTime).toBe(count + 1);
-  await drawn(page);
-  expect(await readView(page)).toEqual(before);
-  await page.mouse.move(700, 450);
-  await page.mouse.wheel(4_000, 0);
-  await expect.poll(async () => (await readView(page)).x, inTime).toBe(before.x - 4_000);
-  await page.keyboard.press('Control+z');
-  await expect.poll(async () => (await readView(page)).x, inTime).toBeGreaterThan(before.x - 2_000);
+  expect(await readView(page)).toEqual(moved);
   await page.close();
 });
 

@@ -112,7 +112,7 @@ test('an undo that takes a new picture from its card says where that is', async 
   expect(await step('y', 'new')).toBeUndefined();
 });
 
-test('undo out of sight goes to the nearest card at the same zoom, and a deletion tells of those that lie beyond', async () => {
+test('undo marks no card out of sight, and a deletion tells of those that lie there', async () => {
   const page = await open();
   page.desktop.answerCommand('vevavi.undo', () => {
     const back = [90_000, 50_000].map((x) => sampleNode({ id: `at ${x}`, position: { x, y: 0 } }));
@@ -120,17 +120,15 @@ test('undo out of sight goes to the nearest card at the same zoom, and a deletio
     const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
     page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
   });
+  const view = () => page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform;
+  const notice = () => page.container.querySelector('.stage__notice')?.textContent;
+  const before = view();
   await page.key('z', ctrl);
-  await page.settle();
-  // By then the view has arrived.
-  await act(() => new Promise((resolve) => setTimeout(resolve, 400)));
-  const view = page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform;
-  expect(view).toMatch(/^translate\(-48\d{3}.*scale\(1\)$/);
-  expect(page.selected()).toEqual([]);
+  expect([view(), page.selected()]).toEqual([before, []]);
+  expect(notice()).toContain('is back, out of sight.');
   await page.key('a', ctrl);
   await page.key('Delete');
-  const notice = page.container.querySelector('.stage__notice')?.textContent;
-  expect(notice).toContain('Cards deleted out of sight: 4.');
+  expect(notice()).toContain('Cards deleted out of sight: 2.');
 });
 
 test('an undo right after a canvas was deleted leaves the one that shows now alone, until the user goes on there', async () => {

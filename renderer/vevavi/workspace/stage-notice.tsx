@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
 import { cardsOnStage } from '../artifact/place-at-card.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { overlaps } from '../rules/rectangles.js';
@@ -17,21 +18,30 @@ const lookEveryMs = 200;
 export function StageNotice({
   context,
   said,
+  show,
   isLate = false,
   mark,
 }: {
   context: VevaviContext;
   said: string;
+  /** Leads to what it speaks of. */
+  show?(): void;
   /** Only if it still holds after a moment. */
   isLate?: boolean;
   mark: ReactNode;
 }): ReactNode {
+  const { t } = useLocale();
   const notice = useRef<HTMLDivElement>(null);
   useClearPlace(notice, context, widths);
   return (
     <div ref={notice} className={`notice stage__notice ${isLate ? 'stage__notice--late' : ''}`} role="status">
       {mark}
       <p>{said}</p>
+      {show && (
+        <button type="button" className="btn btn--small btn--line" onClick={show}>
+          {t('agent.run.showResults')}
+        </button>
+      )}
     </div>
   );
 }

@@ -1,58 +1,82 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import type { Translate } from '../../app/locale/translate.js';
 import { systemKeys } from '../../app/ui/system-keys.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
+import type { ShownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { deepEqualIgnoringFunctions as isSame } from '../flow/deep-equal.js';
 import { seenCards, shownFor } from '../flow/fit-cards.js';
 import { promptElement } from '../flow/stage-elements.js';
+import { leadTo } from '../flow/way-to-results.js';
 import { nodeDraft } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { canStep } from './can-step.js';
 
 const mostTitles = 3;
 
-/**
- * Says so when undo or redo has taken a step and the canvas looks as before: what was paid for stays in its card, and what
- * was taken away may have been out of sight.
- */
-export async function tellUnseenStep(
-  context: VevaviContext,
-  direction: 'undo' | 'redo',
-  /** Answers whether the step has left what was generated, and nothing else was to be taken. */
-  take: () => Promise<boolean | undefined>,
-): Promise<void> {
-  const { conversation: before, flow, stage, view, t } = context;
-  view.update({ unseenWork: undefined });
-  const seen = new Set(flow && stage.current && seenCards(flow, stage.current));
-  const keepsContent = await take();
-  const { conversation: now } = context;
-  const card = before && now?.vevaviId === before.vevaviId && cardWithoutNewest(before.nodes, now.nodes);
-  if (card) return tellUnseenWork(context, t('vevavi.keptAsVersion', { title: nodeTitle(card, t) }));
-  if (keepsContent && direction === 'undo') return tellUnseenWork(context, t('vevavi.unseenUndo'));
-  if (keepsContent) {
-    const isLast = !canStep(context.snapshot, 'redo');
-    return tellUnseenWork(context, t(isLast ? 'vevavi.unseenLastRedo' : 'vevavi.unseenRedo'));
-  }
-  const set = before && now?.vevaviId === before.vevaviId && cardWithOtherSettings(before.nodes, now.nodes);
-  if (set) return tellSettings(context, set);
-  if (!before || now?.vevaviId !== before.vevaviId || now.vevaviHistory === before.vevaviHistory) return;
-  const name = (nodes: VevaviNode[]) =>
-    nodes
-      .slice(0, mostTitles)
-      .map((node) => nodeTitle(node, t))
-      .join(', ') + (nodes.length > mostTitles ? ' …' : '');
-  const known = new Set(before.nodes.map(({ id }) => id));
-  const come = now.nodes.filter(({ id }) => !known.has(id));
-  const comeIds = come.map(({ id }) => id);
-  if (come.length && flow && stage.current && !seenCards(flow, stage.current, shownFor(flow, comeIds)).length) {
-    return tellUnseenWork(context, t('vevavi.returnedUnseen', { titles: name(come) }));
-  }
-  const left = new Set(now.nodes);
-  const gone = before.nodes.filter((node) => !left.has(node));
-  // The view goes to what has changed or come back.
-  if (!gone.length || before.nodes.length - gone.length !== now.nodes.length) return;
-  if (gone.some(({ id }) => seen.has(id))) return;
-  tellUnseenWork(context, t('vevavi.removedUnseen', { titles: name(gone) }));
+/** What undo or redo has done to the canvas. */
+export interface Step {
+  direction: 'undo' | 'redo';
+  before: ShownConversation;
+  now: ShownConversation;
+  /** The cards that have come or changed, or at which lines have. */
+  changed: readonly VevaviNode[];
+  /** Nothing of what has changed is in sight, nor was any card that has gone. */
+  isUnseen: boolean;
+  /** What was generated is still there, and nothing else was to be taken. */
+  keepsContent?: boolean;
 }
+
+/**
+ * Says so when the canvas looks as before: what was paid for stays in its card, and the view stays where it is, also for what
+ * has changed out of sight.
+ */
+export function tellStep(context: VevaviContext, step: Step): void {
+  const { direction, before, now, isUnseen, keepsContent } = step;
+  const { view, t } = context;
+  view.update({ unseenWork: undefined });
+  const card = cardWithoutNewest(before.nodes, now.nodes);
+  const set = cardWithOtherSettings(before.nodes, now.nodes);
+  if (card) tellOf(context, 'vevavi.keptAsVersion', [card]);
+  else if (keepsContent && direction === 'undo') tellUnseenWork(context, t('vevavi.unseenUndo'));
+  else if (keepsContent) {
+    const isLast = !canStep(context.snapshot, 'redo');
+    tellUnseenWork(context, t(isLast ? 'vevavi.unseenLastRedo' : 'vevavi.unseenRedo'));
+  } else if (set) tellSettings(context, set);
+  else if (isUnseen) tellUnseenChange(context, step);
+}
+
+function tellUnseenChange(context: VevaviContext, { before, now, changed }: Step): void {
+  const [known, left] = [before, now].map(({ nodes }) => new Map(nodes.map((node) => [node.id, node.position])));
+  const come = changed.filter(({ id }) => !known!.has(id));
+  const gone = before.nodes.filter(({ id }) => !left!.has(id));
+  const haveMoved = changed.every(({ id, position }) => !isSame(known!.get(id), position));
+  if (come.length) tellOf(context, 'vevavi.returnedUnseen', come);
+  else if (gone.length)
+    tellUnseenWork(context, context.t('vevavi.removedUnseen', { title: titlesOf(gone, context.t) }));
+  else if (changed.length) tellOf(context, haveMoved ? 'vevavi.movedUnseen' : 'vevavi.changedUnseen', changed);
+}
+
+/** Says something of these cards, and leads to them if none is in sight. */
+function tellOf(context: VevaviContext, key: MessageKey, nodes: readonly VevaviNode[]): void {
+  const nodeIds = nodes.map(({ id }) => id);
+  const show = () => {
+    context.view.update({ unseenWork: undefined });
+    leadTo(context, nodeIds);
+  };
+  const said = context.t(key, { title: titlesOf(nodes, context.t) });
+  tellUnseenWork(context, said, { show: isAnySeen(context, nodeIds) ? undefined : show });
+}
+
+const titlesOf = (nodes: readonly VevaviNode[], t: Translate) =>
+  nodes
+    .slice(0, mostTitles)
+    .map((node) => nodeTitle(node, t))
+    .join(', ') + (nodes.length > mostTitles ? ' …' : '');
+
+export const isAnySeen = ({ flow, stage }: VevaviContext, nodeIds: string[]): boolean =>
+  !flow || !stage.current || seenCards(flow, stage.current, shownFor(flow, nodeIds)).length > 0;
 
 /** Says how many cards have gone that the user did not see: what undo or the agent has selected may lie out of sight. */
 export function tellUnseenDeletion(context: VevaviContext, count: number): void {
@@ -68,8 +92,7 @@ export function countUnseen({ flow, stage }: VevaviContext, nodeIds: string[]): 
 
 /** Only the open prompt of a card shows its settings. */
 export function tellSettings(context: VevaviContext, node: VevaviNode): void {
-  if (promptElement(node.id)) return;
-  tellUnseenWork(context, context.t('vevavi.settingsChanged', { title: nodeTitle(node, context.t) }));
+  if (!promptElement(node.id) || !isAnySeen(context, [node.id])) tellOf(context, 'vevavi.settingsChanged', [node]);
 }
 
 /** What is to be made on the card. */
@@ -78,7 +101,7 @@ const wishOf = (node: VevaviNode) =>
 
 /** Only a marked card shows its words. */
 export const tellPrompt = (context: VevaviContext, node: VevaviNode): void =>
-  tellUnseenWork(context, context.t('vevavi.promptChanged', { title: nodeTitle(node, context.t) }));
+  tellOf(context, 'vevavi.promptChanged', [node]);
 
 function cardWithOtherSettings(before: readonly VevaviNode[], now: readonly VevaviNode[]): VevaviNode | undefined {
   const known = new Map(before.map((node) => [node.id, node]));

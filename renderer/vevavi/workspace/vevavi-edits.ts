@@ -1,13 +1,7 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
-import type {
-  ActiveVevavi,
-  VevaviHistoryEntry,
-  VevaviNode,
-  VevaviPastePlacement,
-  VevaviViewport,
-} from '../../../shared/contracts/vevavi.js';
+import type { VevaviHistoryEntry, VevaviNode, VevaviPastePlacement } from '../../../shared/contracts/vevavi.js';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { isAgentsEntry } from '../../../shared/vevavi/history-entries.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
@@ -19,18 +13,7 @@ import { tellUnseenWork } from '../artifact/item-files.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { storeSteppedTo } from '../direct-generation/store-entries.js';
-import {
-  agentsWork,
-  boundsInSight,
-  earlierView,
-  focusSelection,
-  goAfter,
-  isSomethingInView,
-  notePursuit,
-  seenCards,
-  showCards,
-  shownFor,
-} from '../flow/fit-cards.js';
+import { boundsInSight, comeBack, focusSelection, seenCards } from '../flow/fit-cards.js';
 import { goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { pictureSoonMade } from '../projection/node-tool-commands.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
@@ -39,7 +22,7 @@ import { selectedForMessage, selectionKey } from '../rules/effective-selection.j
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles, callOffFiles } from './arriving-files.js';
 import { tellOfDeletedCanvas } from './deleted-canvas.js';
-import { canMark, isMarkedAgain, noteMarks } from './marks-of-steps.js';
+import { canMark, markedByStep, noteMarks } from './marks-of-steps.js';
 import {
   hasGoneOnSince,
   isMadeWithCard,
@@ -50,7 +33,7 @@ import {
   takeBackOrders,
   tellStopped,
 } from './take-back-orders.js';
-import { countUnseen, tellPrompt, tellSettings, tellUnseenDeletion, tellUnseenStep } from './unseen-step.js';
+import { countUnseen, isAnySeen, tellPrompt, tellSettings, tellStep, tellUnseenDeletion } from './unseen-step.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
@@ -73,20 +56,17 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
     if (isDirectGenerationRun(lastOrder) || !hasLeft) return;
   }
   const tellOrders = ordersOfCards(context);
-  await tellUnseenStep(context, direction, async () => {
-    let keepsContent: boolean | undefined;
-    await showStep(context, direction, async (sessionId) => {
-      const command = { type: `vevavi.${direction}`, sessionId } as const;
-      const move = ownMoves.next(direction);
-      if (move) await ownMoves.make(move, () => geometry.send([command], move.to));
-      else keepsContent = (await invoke(command))?.keepsContent;
-    });
-    return keepsContent;
+  await takeSteps(context, direction, async (sessionId) => {
+    const command = { type: `vevavi.${direction}`, sessionId } as const;
+    const move = ownMoves.next(direction);
+    if (!move) return invoke(command);
+    await ownMoves.make(move, () => geometry.send([command], move.to));
+    return undefined;
   });
   tellOrders();
 }
 
-/** Shows what a step has changed in the prompt of a card: its words stand at the selected card, also when it is closed. */
+/** Shows what a step has changed in the prompt of a card in sight: its words stand at the selected card, also when it is closed. */
 async function goOnAtPrompt(context: VevaviContext, step: PageStep): Promise<void> {
   const { conversation, view } = context;
   const node = conversation?.nodes.find(({ id }) => id === step.nodeId);
@@ -94,8 +74,8 @@ async function goOnAtPrompt(context: VevaviContext, step: PageStep): Promise<voi
   if (!node) return;
   await storeSteppedTo(context, node.id);
   const isMarked = selectionKey(view.getState().selectedNodeIds) === node.id;
-  const canShow = isMarked || canMark(context, [node.id]);
-  if (!isMarked && canShow) await goOnWithReturned(context, [node.id], false);
+  const canShow = isAnySeen(context, [node.id]) && (isMarked || canMark(context, [node.id]));
+  if (!isMarked && canShow) await goOnWithReturned(context, [node.id]);
   if (!step.isOfWords) tellSettings(context, node);
   else if (!canShow) tellPrompt(context, node);
 }
@@ -131,7 +111,7 @@ export async function goThroughHistory(context: VevaviContext, entry: VevaviHist
   // It must not overtake a move that is still on its way.
   await context.geometry.settled();
   const goTo = ({ id: revisionId }: VevaviHistoryEntry) =>
-    showStep(context, direction, (sessionId) =>
+    takeSteps(context, direction, (sessionId) =>
       context.invoke({ type: 'vevavi.history.restore', sessionId, revisionId, direction }),
     );
   const stepBefore = () => pageStepBefore(context.snapshot, entry);
@@ -146,141 +126,66 @@ export async function goThroughHistory(context: VevaviContext, entry: VevaviHist
   await goTo(entry);
 }
 
-/** Steps are taken as fast as the keys are pressed, but the view goes for one after the other. */
+/** Steps are taken as fast as the keys are pressed, but shown one after the other. */
 let lastShown = Promise.resolve();
 
-async function showStep(
+/** Takes steps, and leaves the view to the hand: what has changed out of sight is told of. */
+async function takeSteps(
   context: VevaviContext,
   direction: 'undo' | 'redo',
-  take: (sessionId: string) => Promise<unknown>,
+  take: (sessionId: string) => Promise<{ keepsContent?: boolean } | null | undefined>,
 ): Promise<void> {
-  const { conversation: before, flow, view } = context;
-  const { selectedNodeIds: selected } = view.getState();
+  const { conversation: before, flow, stage, view } = context;
   if (!before) return;
+  const { selectedNodeIds: selected } = view.getState();
   const marked = selectedForMessage(view.getState());
-  await take(before.id);
+  const seen = flow && stage.current ? seenCards(flow, stage.current) : [];
+  const taken = await take(before.id);
   const { conversation: now } = context;
   noteMarks(marked, before, now);
-  if (!flow || now?.vevaviId !== before.vevaviId) return;
-  // Newer entries had nothing to take back.
-  const taken = firstOfOthers(before, now, direction);
-  const back = firstOfOthers(now, before, direction === 'undo' ? 'redo' : 'undo');
+  if (now?.vevaviId !== before.vevaviId) return;
+  // With no step left, what was said of the last one still holds.
+  if (!taken?.keepsContent && now.nodes === before.nodes && now.vevaviHistory === before.vevaviHistory) return;
   const show = async () => {
-    const from = flow.getViewport();
-    await showChanges(context, { before, now, direction, selected, takenId: taken?.id });
-    // What takes this step back leads back to here, if its change is in sight here.
-    if (back) notePursuit(flow, { entryId: back.id, from, isStay: direction === 'undo' });
+    if (direction === 'undo') await comeBack(context, takenEntries(before, now));
+    // By then the graph view has the cards where they are now.
+    await new Promise<void>((resolve) => afterFrames(2, resolve));
+    const changed = changedCards(before, now);
+    const present = new Set(now.nodes.map(idOf));
+    const isUnseen = !isAnySeen(context, changed.map(idOf)) && seen.every((id) => present.has(id));
+    const returned = markedByStep(before, now, changed);
+    // The next key means the card that the user has selected meanwhile, and never what is out of sight.
+    const isHandFree = view.getState().selectedNodeIds.every((id) => selected.includes(id));
+    const canReturn = isHandFree && canMark(context, returned) && isAnySeen(context, returned);
+    if (canReturn) await goOnWithReturned(context, returned);
+    tellStep(context, { direction, before, now, changed, isUnseen, keepsContent: taken?.keepsContent });
   };
   lastShown = lastShown.then(show, show);
   await lastShown;
 }
 
-/** The oldest entry of this stack that the other state of the canvas does not have. */
-function firstOfOthers(
-  { vevaviHistory }: Pick<ActiveVevavi, 'vevaviHistory'>,
-  other: Pick<ActiveVevavi, 'vevaviHistory'>,
-  direction: 'undo' | 'redo',
-): VevaviHistoryEntry | undefined {
-  const known = new Set(other.vevaviHistory.entries.map(({ id }) => id));
-  return vevaviHistory.entries.findLast((entry) => entry.direction === direction && !known.has(entry.id));
+/** The entries that undo has taken. */
+function takenEntries(before: ShownConversation, now: ShownConversation): Set<string> {
+  const taken = new Set(before.vevaviHistory.entries.flatMap(({ id, direction }) => (direction === 'undo' ? id : [])));
+  for (const { id } of now.vevaviHistory.entries) taken.delete(id);
+  return taken;
 }
 
-/**
- * Selects what a step of undo or redo has brought back. The view comes back to where it was when the change was made, or
- * before the step that this one takes back, if it has gone from there only by itself and what has changed can be seen there.
- * Otherwise it stays as long as a part of that is in sight, and goes there if none is.
- */
-async function showChanges(
-  context: VevaviContext,
-  {
-    before,
-    now,
-    direction,
-    selected,
-    takenId,
-  }: {
-    before: ShownConversation;
-    now: ShownConversation;
-    direction: 'undo' | 'redo';
-    selected: string[];
-    takenId?: string;
-  },
-): Promise<void> {
-  const { flow, stage, view } = context;
-  if (!flow || !stage.current) return;
-  const known = new Map(before.nodes.map((node) => [node.id, node]));
-  const changed = now.nodes.filter((node) => known.get(node.id) !== node);
-  const present = new Set(now.nodes.map(idOf));
-  const isReturned = (node: VevaviNode) => {
-    const { id, file } = node;
-    const earlier = known.get(id);
-    if (!earlier || earlier.file?.currentRevisionId !== file?.currentRevisionId) return true;
-    // Only the bar of a selected card shows its settings.
-    if (JSON.stringify(wishesOf(earlier)) !== JSON.stringify(wishesOf(node))) return true;
-    // Whoever takes back a group has its cards in the hand again.
-    return earlier.groupId !== undefined && !present.has(earlier.groupId);
-  };
-  const returned = changed.filter(isReturned).map(idOf);
-  const others = now.nodes === before.nodes ? cardsOfOtherLines(before, now) : changed.map(idOf);
-  const whence = earlierView(flow, takenId) ?? (others.length ? undefined : await viewFromEmptyPart(context));
-  const earlier = whence && (await showsChanges(context, { view: whence, others, direction })) ? whence : undefined;
-  if (earlier) await goAfter(context, () => flow.setViewport(earlier, { duration: 240 }));
-  else if (!returned.length) await showCards(context, others, true);
-  // The next key means the card that the user has selected meanwhile.
-  if (now.nodes === before.nodes || view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
-  const keepsView = direction === 'redo' && Boolean(earlier);
-  const marked = changed
-    .filter((node) => {
-      const earlier = known.get(node.id);
-      if (!earlier) return isMarkedAgain(node.id);
-      // Another picture is seen as it is.
-      return isReturned(node) && earlier.file?.currentRevisionId === node.file?.currentRevisionId;
-    })
-    .map(idOf);
-  if (canMark(context, marked)) await goOnWithReturned(context, marked, keepsView);
-  else if (returned.length && !keepsView) await showCards(context, returned, true);
-}
-
-/** Whether the user can follow the step in this view. Who sees cards go with redo stays there. */
-async function showsChanges(
-  { flow, stage }: VevaviContext,
-  { view, others, direction }: { view: VevaviViewport; others: string[]; direction: 'undo' | 'redo' },
-): Promise<boolean> {
-  // By then the graph view has the cards where they are now.
-  await new Promise<void>((resolve) => afterFrames(2, resolve));
-  if (!flow || !stage.current) return false;
-  if (others.length) return seenCards(flow, stage.current, shownFor(flow, others), view).length > 0;
-  return direction === 'undo' || !isSomethingInView(flow, stage.current);
-}
-
-/** What is to be made on the card. */
-const wishesOf = ({ data: { draft, prompt, nextGeneration } }: VevaviNode) => [
-  draft?.prompt,
-  draft?.generation,
-  prompt,
-  nextGeneration,
-];
-
-/** The cards between which there is a line on one side only. */
-function cardsOfOtherLines(before: Pick<ActiveVevavi, 'edges'>, now: Pick<ActiveVevavi, 'edges'>): string[] {
-  const [known, left] = [before, now].map(({ edges }) => new Set(edges.map(({ id }) => id)));
-  const others = [...before.edges.filter(({ id }) => !left!.has(id)), ...now.edges.filter(({ id }) => !known!.has(id))];
-  return [...new Set(others.flatMap(({ source, target }) => [source, target]))];
-}
-
-/** Leads back from where the view has gone after cards of the agent that were the only ones there. */
-async function viewFromEmptyPart({ flow, stage }: VevaviContext): Promise<VevaviViewport | undefined> {
-  // By then the graph view has taken them away.
-  await new Promise<void>((resolve) => afterFrames(2, resolve));
-  return flow && stage.current && !isSomethingInView(flow, stage.current) ? earlierView(flow, agentsWork) : undefined;
+/** The cards that are new or different, or have a line that is there only before or now. */
+function changedCards(before: ShownConversation, now: ShownConversation): VevaviNode[] {
+  const known = new Set(before.nodes);
+  const [had, has] = [before, now].map(({ edges }) => new Set(edges.map(({ id }) => id)));
+  const otherLines = [...before.edges, ...now.edges].filter(({ id }) => !had!.has(id) || !has!.has(id));
+  const ends = new Set(otherLines.flatMap(({ source, target }) => [source, target]));
+  return now.nodes.filter((node) => !known.has(node) || ends.has(node.id));
 }
 
 const idOf = ({ id }: VevaviNode) => id;
 
 /** Whoever has pressed the tool by key can press it again. */
-async function goOnWithReturned(context: VevaviContext, nodeIds: string[], keepsView: boolean): Promise<void> {
+async function goOnWithReturned(context: VevaviContext, nodeIds: string[]): Promise<void> {
   const tool = document.activeElement?.closest<HTMLElement>('button');
-  await goOnWithCards(context, nodeIds, { keepsView });
+  await goOnWithCards(context, nodeIds, { keepsView: true });
   tool?.focus({ preventScroll: true });
 }
 
@@ -435,7 +340,7 @@ export async function exportVevavi(context: VevaviContext): Promise<void> {
   if (!conversation) return;
   const isSaved = await askHost(context, 'app.error.vevaviExport', (desktop) => desktop.exportVevavi(conversation.id));
   const hasFiles = conversation.nodes.some(({ data }) => data.items?.some(({ name }) => !isTextFileName(name)));
-  if (isSaved && hasFiles) tellUnseenWork(context, t('vevavi.exportedWithout'), 10_000);
+  if (isSaved && hasFiles) tellUnseenWork(context, t('vevavi.exportedWithout'), { forMs: 10_000 });
 }
 
 /** Asks for such a file, and adds its cards to this canvas. */
@@ -448,7 +353,7 @@ export async function importVevavi(context: VevaviContext): Promise<void> {
       async () => {
         const imported = await desktop.importVevavi(conversation.id);
         const count = imported?.missingFileCount;
-        if (count) tellUnseenWork(context, context.t('vevavi.importedWithoutFiles', { count }), 10_000);
+        if (count) tellUnseenWork(context, context.t('vevavi.importedWithoutFiles', { count }), { forMs: 10_000 });
         return imported;
       },
       true,

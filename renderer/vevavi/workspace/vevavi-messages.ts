@@ -68,8 +68,10 @@ export const vevaviMessages = {
   'vevavi.settingsChanged': ['已更改“{{title}}”的生成设置。', 'The settings of “{{title}}” have changed.'],
   'vevavi.promptChanged': ['已更改“{{title}}”的提示词。', 'The prompt of “{{title}}” has changed.'],
   'vevavi.deletedForGood': ['删除画布无法撤销。', 'Deleting a canvas can’t be undone.'],
-  'vevavi.returnedUnseen': ['“{{titles}}”已恢复到视图外。', '“{{titles}}” is back, out of sight.'],
-  'vevavi.removedUnseen': ['已移除视图外的“{{titles}}”。', '“{{titles}}” was removed, out of sight.'],
+  'vevavi.returnedUnseen': ['“{{title}}”已恢复到视图外。', '“{{title}}” is back, out of sight.'],
+  'vevavi.removedUnseen': ['已移除视图外的“{{title}}”。', '“{{title}}” was removed, out of sight.'],
+  'vevavi.movedUnseen': ['“{{title}}”已在视图外移动。', '“{{title}}” has moved, out of sight.'],
+  'vevavi.changedUnseen': ['“{{title}}”已在视图外更改。', '“{{title}}” has changed, out of sight.'],
   'vevavi.deletedUnseen': [
     '已删除视图外的 {{count}} 个节点，按 ⌘ / Ctrl + Z 可恢复。',
     'Cards deleted out of sight: {{count}}. Press ⌘ / Ctrl + Z to bring them back.',
