@@ -9,6 +9,8 @@ export interface NewCard extends Size {
   hasPrompt?: boolean;
   /** The user has asked for it, and sees it come in any case. */
   isByUser?: boolean;
+  /** The view goes to it if there is no room in sight. */
+  isFollowed?: boolean;
   isText?: boolean;
 }
 

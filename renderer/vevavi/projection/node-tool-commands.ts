@@ -27,7 +27,12 @@ export function openNodeTool({ conversation, view, stage }: VevaviContext, nodeI
   const source = conversation?.nodes.find(({ id }) => id === nodeId);
   const sourceVersionId = source && transformableImageItem(source)?.assetRef?.versionId;
   if (!sourceVersionId) return;
-  view.update({ openTool: { tool, nodeId, sourceVersionId }, dismissedBarNodeId: undefined });
+  // It takes the place of the prompt, which would lie there again after it.
+  view.update({
+    openTool: { tool, nodeId, sourceVersionId },
+    dismissedBarNodeId: undefined,
+    promptCalledAt: undefined,
+  });
   // The button that was pressed has gone, and the keyboard would be nowhere.
   afterFrames(2, () => {
     const fields = stage.current?.querySelector('.tool-bar__fields');

@@ -13,6 +13,7 @@ import { toolLine } from '../node-tools/folded-prompt.js';
 import { initialViewState } from '../workspace/view-state.js';
 import { isBarEligible, type NodeBarsScene, nodeBars } from './node-bars.js';
 import { barCallbacks } from './node-callbacks.js';
+import { closeNodeTool, openNodeTool } from './node-tool-commands.js';
 import { type KnownProjections, type NodeProjectionInput, projectNodes } from './project-nodes.js';
 import { useCardsInViewFirst } from './use-cards-in-view-first.js';
 
@@ -162,6 +163,17 @@ test('a prompt that was called for closes into its line, and what has come by it
   expect(view.getState()).toMatchObject({ promptCalledAt: undefined, dismissedBarNodeId: undefined });
   onDismiss();
   expect(view.getState().dismissedBarNodeId).toBe('a');
+});
+
+test('a picture tool takes the place of the prompt, which does not come back after it', () => {
+  const view = heldView({ selectedNodeIds: ['a'], promptCalledAt: 'line' });
+  const picture = { id: 'item', name: 'jar.png', kind: 'image', assetRef } as const;
+  const conversation = { nodes: [sampleNode({ id: 'a', data: { title: '', items: [picture] } })] };
+  const context = { view, conversation, stage: {} } as VevaviContext;
+  openNodeTool(context, 'a', 'crop');
+  expect(view.getState().openTool?.tool).toBe('crop');
+  closeNodeTool(context, 'a');
+  expect(view.getState()).toMatchObject({ openTool: undefined, promptCalledAt: undefined });
 });
 
 test('a prompt folds when what was paid for is fetched, also while the focus is in it', async () => {
