@@ -78,15 +78,18 @@ export class VevaviTrashRestoreService {
         : (plan) => host.copy('vevavi.reason.restoreTrashNodes', { count: plan.nodeIds.length }),
       write: (_plan, { moveFiles }) => {
         moveFiles(files.moves);
-        const positions = restoredPositions(active, trashed, host.seenVevaviPart(vevaviId));
+        const places = restoredPositions(active, trashed, host.seenVevaviPart(vevaviId));
         documents.restoreNodes(
           vevaviId,
-          trashed.map(({ id, data }) => ({ id, ...positions.get(id)!, data })),
+          trashed.map(({ id, data }) => ({ id, ...places.positions.get(id)!, data })),
         );
         for (const [nodeId, name] of files.newNames) renameNodeFile(this.#deps, workspace!, nodeId, name);
         if (workspace) this.#listFiles(workspace, requestedIds);
-        const groupIds = this.#joinGroups(vevaviId, active, trashed);
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds, { nodeIds: requestedIds });
+        const groupIds = this.#joinGroups(vevaviId, active, trashed, places.leftGroupIds);
+        const restoredGroupIds = trashed.filter(isGroup).map(({ id }) => id);
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds, {
+          nodeIds: [...restoredGroupIds, ...places.movedInGroupIds],
+        });
         // Others may have been laid there since.
         const raisedIds = layOnTop(documents, vevaviId, { nodeIds: requestedIds, before: trashed });
         const restored = readVevaviGraph(documents, vevaviId);
@@ -121,30 +124,30 @@ export class VevaviTrashRestoreService {
   }
 
   /**
-   * Answers the groups whose frames have to be drawn again. Nobody could group a card that belongs to a group in the trash,
+   * Answers the groups that have other members now. Nobody could group a card that belongs to a group in the trash,
    * and nobody would see one in a group that is closed.
    */
   #joinGroups(
     vevaviId: string,
     active: readonly VevaviDocumentNode[],
     restored: readonly VevaviDocumentNode[],
+    leftGroupIds: readonly string[],
   ): string[] {
     const { documents } = this.#deps;
-    const groups = new Map(
-      [...active, ...restored].filter(({ kind }) => kind === 'group').map((node) => [node.id, node]),
-    );
+    const groups = new Map([...active, ...restored].filter(isGroup).map((node) => [node.id, node]));
+    const isOrphan = ({ id, groupId }: VevaviDocumentNode) => !groups.has(groupId!) || leftGroupIds.includes(id);
     const members = restored.filter(({ groupId }) => groupId);
-    const orphans = members.filter(({ groupId }) => !groups.has(groupId!));
+    const orphans = members.filter(isOrphan);
     documents.updateNodeGroups(
       vevaviId,
       orphans.map(({ id }) => ({ nodeId: id, groupId: null })),
     );
-    const joined = new Set(members.map(({ groupId }) => groupId!).filter((groupId) => groups.has(groupId)));
+    const joined = new Set(members.filter((node) => !isOrphan(node)).map(({ groupId }) => groupId!));
     for (const groupId of joined) {
       const { data } = groups.get(groupId)!;
       if (data.collapsed) documents.updateNodeData(vevaviId, groupId, { ...data, collapsed: false });
     }
-    return [...new Set([...restored.filter(({ kind }) => kind === 'group').map(({ id }) => id), ...joined])];
+    return [...new Set([...restored.filter(isGroup).map(({ id }) => id), ...joined])];
   }
 
   #artifactOwner({ vevaviId, projectRoot, vevaviRoot }: VevaviWorkspace): ArtifactOwner | undefined {
@@ -186,3 +189,5 @@ export class VevaviTrashRestoreService {
     });
   }
 }
+
+const isGroup = ({ kind }: VevaviDocumentNode) => kind === 'group';

@@ -200,6 +200,41 @@ describe('a card from the trash', () => {
     expect(overlapOf({ x, y, ...data }, { x: 58, y: 450, ...data })).toBe(0);
   });
 
+  type Frame = [x: number, y: number, width: number, height: number];
+  const group = (id: string, [x, y, width, height]: Frame): FixtureNode => ({
+    id,
+    kind: 'group',
+    x,
+    y,
+    data: { title: '', width, height },
+  });
+  const [beside, below] = [group('beside', [600, 0, 400, 200]), group('below', [0, 230, 800, 200])];
+  /** Three cards stand in a row, and a new one has taken the place of the second. */
+  it.each<[string, { width: number; x?: number; others?: FixtureNode[] }, [x: number, y: number], Frame]>([
+    ['in line with the others, if its frame has room', { width: 740 }, [560, 54], [0, 0, 740, 200]],
+    ['in its frame, if that has gone elsewhere', { width: 740, x: 2_000 }, [2_560, 54], [2_000, 0, 740, 200]],
+    ['behind the others, if the frame is full and grows', { width: 564 }, [560, 54], [0, 0, 748, 200]],
+    ['below them, if another group stands beside', { width: 564, others: [beside] }, [212, 186], [0, 0, 564, 332]],
+    ['beside its group, if that cannot grow', { width: 564, others: [beside, below] }, [212, -132], [0, 0, 564, 200]],
+  ])('comes %s', (_case, { width, x = 0, others = [] }, place, frame) => {
+    const { addNodes, remove, restore, node } = open();
+    const card = (id: string, left: number): FixtureNode => ({
+      id,
+      groupId: 'group',
+      x: left,
+      y: 54,
+      data: { width: 150, height: 108 },
+    });
+    addNodes(group('group', [x, 0, width, 200]), ...others, card('b', 212));
+    remove('b');
+    addNodes(card('a', x + 38), card('new', x + 212), card('c', x + 386));
+    restore('b');
+    const { position, data } = node('group');
+    expect([node('b').position.x, node('b').position.y]).toEqual(place);
+    expect([position.x, position.y, data.width, data.height]).toEqual(frame);
+    expect(node('b').groupId).toBe(place[1] < 0 ? undefined : 'group');
+  });
+
   it('finds its group where it was', () => {
     const { addNodes, remove, restore, node } = open();
     const frame = { title: '', width: 500, height: 400 };
