@@ -70,12 +70,13 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
 async function goOnAtPrompt(context: VevaviContext, step: PageStep): Promise<void> {
   const { conversation, view } = context;
   const node = conversation?.nodes.find(({ id }) => id === step.nodeId);
-  view.update({ unseenWork: undefined });
   if (!node) return;
   await storeSteppedTo(context, node.id);
   const isMarked = selectionKey(view.getState().selectedNodeIds) === node.id;
   const canShow = isAnySeen(context, [node.id]) && (isMarked || canMark(context, [node.id]));
   if (!isMarked && canShow) await goOnWithReturned(context, [node.id]);
+  // Not before: it would go and come again with each of several quick steps.
+  view.update({ unseenWork: undefined });
   if (!step.isOfWords) tellSettings(context, node);
   else if (!canShow) tellPrompt(context, node);
 }
