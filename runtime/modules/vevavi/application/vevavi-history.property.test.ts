@@ -227,6 +227,15 @@ it('undoes and redoes everything that was seen to change, and pages follow', asy
   const examples: [Step[]][] = [
     [
       [
+        ['addDraft', 0, 0],
+        ['describe', 3, 0],
+        ['addText', 0, 0],
+        ['fill', 1, 0],
+        ['undo', 0, 0],
+      ],
+    ],
+    [
+      [
         ['describe', 2, 0],
         ['fill', 1, 0],
         ['undo', 0, 0],
