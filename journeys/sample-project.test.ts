@@ -1,4 +1,4 @@
-import { cpSync } from 'node:fs';
+import { cpSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openApplication } from './open-application.js';
@@ -72,6 +72,9 @@ test('a copied project folder opens with all that was in it, beside the first an
   await user.say('What do you see?');
   const canvas = await user.readCanvas();
   const copy = join(application.home, 'From a friend');
+  // Nobody has a folder copied in the quarter of a second that the canvas takes to be written there.
+  const manifest = join(folder, 'Vevavies', user.reads('vevavi.untitled'), '.ambrel-vevavi.json');
+  await expect.poll(() => readFileSync(manifest, 'utf8')).toContain('A jar by the window');
   // While the application runs, and the agent may still be at work.
   cpSync(folder, copy, { recursive: true });
   await user.leaveProject('Spring tea');
