@@ -561,6 +561,28 @@ it('leaves a single card in its group that was marked along with others outside 
   ]);
 });
 
+it.each(['alone on the canvas', 'beside others', 'with another one in a group'])(
+  'makes one column with equal gaps of the texts that are named, %s',
+  (where) => {
+    const { addCard, addNodes, groups, vevaviId, align, placeOf } = open();
+    const texts = {
+      dawn: [420, 150, 220, 64],
+      gull: [415, 262, 220, 64],
+      fog: [440, 429, 206, 44],
+      end: [338, 513, 168, 44],
+    };
+    const nodeIds = Object.keys(texts);
+    for (const [id, [x = 0, y = 0, width, height]] of Object.entries(texts)) {
+      addNodes({ id, kind: 'instruction', x, y, data: { width, height } });
+    }
+    if (!where.startsWith('alone')) addCard('other', 900, 700);
+    if (where.endsWith('group')) groups.createGroup(vevaviId, { title: 'Ferry', nodeIds: [...nodeIds, 'other'] });
+    align({ scope: 'nodes', nodeIds });
+    expect(nodeIds.map(placeOf)).toEqual([150, 262, 374, 466].map((y) => [415, y]));
+    expect(align({ scope: 'nodes', nodeIds }).movedNodeIds).toEqual([]);
+  },
+);
+
 it('never moves what is not named', async () => {
   const { addCard, groups, vevaviId, align, documents, node } = open();
   const ids = Array.from({ length: 12 }, (_, at) => `${at}`);

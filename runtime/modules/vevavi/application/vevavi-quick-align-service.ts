@@ -117,13 +117,17 @@ export class VevaviQuickAlignService {
     const groupIds = new Set(nodes.filter(({ kind }) => kind === 'group').map(({ id }) => id));
     const room = entered.length === 1 ? roomAmong(entered[0]!, laidOut) : undefined;
     const isAll = others.length === 0 && entered.length === 0;
-    const isWhole = others.every(({ groupId }) => groupId !== entered[0]?.id);
+    const [group, ...furtherGroups] = entered;
+    const isWhole =
+      furtherGroups.length === 0 &&
+      options.nodeIds?.includes(group?.id ?? '') &&
+      others.every(({ groupId }) => groupId !== group?.id);
     const inLine = (laid: readonly VevaviNode[]) =>
       tidyInPlace(
         { nodes: laid, edges: blocks.edges, options, measuredSizes },
         {
           isAll,
-          isWhole: entered.length === 1 && isWhole,
+          isWhole,
           groupIds,
           room,
           contents: inside.contents,

@@ -14,7 +14,8 @@ import {
   usualDifference,
 } from './level-neighbours.js';
 import { boundsOf } from './rectangles.js';
-import { areEven, clearGaps, usualGap } from './usual-gap.js';
+import { farthestInLine } from './tidiest-order.js';
+import { areEven, clearGaps, mostShared, usualGap } from './usual-gap.js';
 import { placementGap } from './vevavi-fragment-placement.js';
 import { type LayoutAxes, layoutAxes, type VevaviCard } from './vevavi-layout-coordinates.js';
 import { graphComponents } from './vevavi-layout-layers.js';
@@ -100,18 +101,29 @@ const isNearly =
     return Math.abs(differenceOf(pair, axes)) <= Math.min(within, most);
   };
 
-/** Puts cards that stand one after the other, if only roughly, into one line. */
-export function inSingleLine(cards: readonly LinedCard[], closeness = amongCards): LinedCard[] | undefined {
+/** Puts cards that stand one after the other, if only roughly, into one line with equal gaps, where most of them nearly begin. */
+export function inSingleLine(cards: readonly LinedCard[]): LinedCard[] | undefined {
   const bounds = boundsOf(cards);
   const axes = bounds.width >= bounds.height ? horizontal : vertical;
-  const { along, breadth } = axes;
+  const { along, across, length, breadth } = axes;
   const inTurn = cards.toSorted((one, other) => one[along] - other[along]);
   const isLine = inTurn.every((card, at) => at === 0 || isNext(inTurn[at - 1]!, card, axes));
-  if (!isLine || bounds[breadth] > 2.5 * Math.min(...cards.map((card) => card[breadth]))) return undefined;
-  const cross = crossOf(axes);
-  const level = inTurn.slice(1).map((card, at): CardPair => [inTurn[at]!, card]);
-  const inLine = inLines(cards, { axes: cross, level, pass: 'single' }, closeness);
-  return inLines(inLine, { axes, level: [], pass: 'second' }, closeness);
+  const starts = cards.map((card) => card[across]).sort((one, other) => one - other);
+  const narrowest = Math.min(...cards.map((card) => card[breadth]));
+  if (!isLine || starts.at(-1)! - starts[0]! > 1.5 * narrowest) return undefined;
+
+  const near = starts.map((start) => starts.filter((other) => Math.abs(other - start) <= placementGap));
+  const [start] = mostShared(near.reduce((most, some) => (some.length > most.length ? some : most), [])).values;
+  const gaps = inTurn.slice(1).map((card, at) => card[along] - inTurn[at]![along] - inTurn[at]![length]);
+  const hasNames = axes === vertical && inTurn.slice(1).some(hasNameAbove);
+  const usual = usualGap(gaps, hasNames ? roomForNames : 0) ?? gapForWant(axes);
+  const placed = new Map<LinedCard, LinedCard>();
+  let next = bounds[along];
+  for (const [at, card] of inTurn.entries()) {
+    placed.set(card, { ...card, [along]: Math.round(next), [across]: start });
+    next += card[length] + (gaps[at]! > farthestInLine ? gaps[at]! : usual);
+  }
+  return cards.map((card) => placed.get(card)!);
 }
 
 /** Whether cards neither stand in columns nor were fitted together with no room for names. */
@@ -149,7 +161,7 @@ const amongCards: Closeness = { x: near, y: near, agreeWithin: placementGap, may
 /** The first card of a group stays in its frame, and the others come to it. */
 export const amongMembers: Closeness = { x: near, y: near, agreeWithin: placementGap };
 /** Selected cards of about one size share a row if they reach into it, and a hole for one card is closed. */
-export const amongSelected: Closeness = {
+const amongSelected: Closeness = {
   agreeWithin: placementGap / 2,
   x: {
     ...near,
@@ -181,7 +193,7 @@ interface Pass {
   /** What is to be level, besides all that is exactly so. */
   level: readonly CardPair[];
   /** Cards that lie on one another part on the first axis where that is the shorter way, and else on the second. */
-  pass: 'first' | 'second' | 'single';
+  pass: 'first' | 'second';
 }
 
 /** Puts cards level, and each line behind what stands before it. */
@@ -204,10 +216,15 @@ function inLines(
 
   const starts = startsOf(lines, { axes, before, held });
   const straight = new Map(lines.flatMap((line, at) => line.map((card) => [card, starts[at]!] as const)));
+  const areClosing = pass === 'first' && closeness === amongSelected;
+  const inWay = new Map(
+    lines.map((line: readonly LinedCard[]) => {
+      const above = areClosing ? cardsAbove(line, cards, axes) : [];
+      return [line, [...line.flatMap((card) => before.get(card)!), ...above]];
+    }),
+  );
   const endBefore = (line: readonly LinedCard[], places: ReadonlyMap<LinedCard, number>) =>
-    Math.max(
-      ...line.flatMap((card) => before.get(card)!.map((other) => (places.get(other) ?? -Infinity) + other[length])),
-    );
+    Math.max(...inWay.get(line)!.map((other) => (places.get(other) ?? -Infinity) + other[length]));
   const gaps = lines.map((line, at) => starts[at]! - endBefore(line, straight));
   const hasNames = axes === vertical && lines.some((line, at) => gaps[at]! < Infinity && line.some(hasNameAbove));
   // Lines of text that stand close belong together, as those of a poem do.
@@ -246,6 +263,21 @@ function inLines(
     return inLines([...back.values()], { axes, level: pairs, pass }, closeness, false);
   }
   return cards.map((card) => ({ ...card, [along]: placed.get(card)! }));
+}
+
+/** What a line stands below as a whole: where wide gaps are closed, no card of it may get between the others. */
+function cardsAbove(
+  line: readonly LinedCard[],
+  cards: readonly LinedCard[],
+  { along, across, length, breadth }: LayoutAxes,
+): LinedCard[] {
+  const block = boundsOf(line);
+  return cards.filter(
+    (card) =>
+      card[along] + card[length] <= block[along] &&
+      card[across] < block[across] + block[breadth] &&
+      card[across] + card[breadth] > block[across],
+  );
 }
 
 /** Rows that share no columns have usual gaps of their own, by their places, if there are enough to tell. */
@@ -294,7 +326,6 @@ function cardsBefore(
   { axes, pass }: Omit<Pass, 'level'>,
   closeness: Closeness,
 ): Map<LinedCard, LinedCard[]> {
-  if (pass === 'single') return new Map(inTurn.map((card) => [card, []]));
   const { along, length } = axes;
   // What reaches into a row gets a place in it.
   const areLevel = (one: LinedCard, other: LinedCard) => {

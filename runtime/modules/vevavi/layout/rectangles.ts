@@ -15,7 +15,7 @@ export function commonOf(one: Rectangle, other: Rectangle): Rectangle {
 }
 
 /** The cards together, with the corner of all of them at the place. */
-export function movedTo(place: Point, cards: readonly Rectangle[]): Rectangle[] {
+export function movedTo<Card extends Rectangle>(place: Point, cards: readonly Card[]): Card[] {
   const block = boundsOf(cards);
   return cards.map((card) => ({ ...card, x: card.x - block.x + place.x, y: card.y - block.y + place.y }));
 }

@@ -19,7 +19,7 @@ const faults = {
   spread: 4,
 };
 /** Farther than this from one another, cards are not seen as one row or column. */
-const farthestInLine = 420;
+export const farthestInLine = 420;
 /** Less than this above a card covers its name. */
 const leastForName = 20;
 /** Closer than this, they seem to touch. */

@@ -449,6 +449,18 @@ it.each<[string, Card[], Record<string, [number, number]>]>([
     { c: [334, 300] },
   ],
   [
+    'moves no row up between the cards of the one above it',
+    [
+      ['above', 900, 0, 100, 240],
+      ['a', 0, 300, 100, 150],
+      ['tall', 280, 300, 100, 240],
+      ...row(300, { b: 600, c: 900 }).map(([id, x, y]): Card => [id, x, y, 100, 100]),
+      ['d', -13, 600, 240, 150],
+      ['e', 300, 600, 100, 150],
+    ],
+    { above: [887, 0], a: [-13, 300], tall: [287, 300], b: [587, 300], c: [887, 300], e: [427, 600] },
+  ],
+  [
     'makes the gaps of a row equal',
     [
       ['a', 0, 0, 120],

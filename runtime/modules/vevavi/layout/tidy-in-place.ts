@@ -7,18 +7,10 @@ import { hasTitleAbove } from '../domain/vevavi-node-text.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { inGrid } from './cards-in-grid.js';
 import { closeParts } from './close-parts.js';
-import {
-  amongMembers,
-  amongSelected,
-  inEvenLines,
-  inRows,
-  inSingleLine,
-  type LinedCard,
-  mayBeInRows,
-} from './even-lines.js';
+import { amongMembers, inEvenLines, inRows, inSingleLine, type LinedCard, mayBeInRows } from './even-lines.js';
 import { type GroupContents, keptLevel } from './kept-level.js';
 import { newcomersAmong, withNewcomersApart } from './newcomers-apart.js';
-import { boundsOf } from './rectangles.js';
+import { boundsOf, movedTo } from './rectangles.js';
 import { inRoughLines, linedParts } from './rough-lines.js';
 import { seenCards, seenFaults } from './seen-faults.js';
 import { faultsOf, withoutLoss } from './tidiest-order.js';
@@ -58,7 +50,7 @@ export function tidyInPlace(
   const placedAs = (laid: readonly LinedCard[], areSelected: boolean) => {
     const inLine = (some: readonly VevaviCard[]) => {
       if (!areSelected) return inEvenLines(some, room ? amongMembers : undefined);
-      const line = inSingleLine(some, areCards ? amongSelected : undefined);
+      const line = inSingleLine(some);
       if (line) return line;
       return areCards && mayBeInRows(some) ? tidied(some, inRows) : inEvenLines(some);
     };
@@ -74,17 +66,22 @@ export function tidyInPlace(
         )
       : even;
   };
+  const isMarked = input.options?.scope === 'nodes';
   // On the whole canvas, it makes no difference whether all is selected or nothing.
-  const areSelected = input.options?.scope === 'nodes' && !isAll && !(isWhole && !arePiled(cards));
+  const areSelected = isMarked && !isAll && !(isWhole && !arePiled(cards));
   const related = new Set(edges.flatMap(({ source, target }) => [source, target]));
-  const placed = whileTidier(cards, contents, (laid) => {
+  const inOrder = (laid: readonly LinedCard[]) => {
     const even = tidiest(laid, placedAs(laid, areSelected));
     // What somebody marks gets into line in any case.
     if (areSelected && areCards && linedParts(even).length > 1) return tidied(inRoughLines(laid));
     const level = keptLevel(laid, even, contents);
     if (areSelected || !(isAll || room)) return level;
     return leastMoved(laid, isAll ? noneLoose(laid, level, { contents, related }) : level, contents, room);
-  });
+  };
+  // Whoever marks cards that form a line means just these, also where there are no others.
+  const line = isMarked && !isWhole && areCards ? inSingleLine(cards) : undefined;
+  const inRoom = line && room ? movedTo(notBefore(room, boundsOf(line)), line) : line;
+  const placed = inRoom ?? whileTidier(cards, contents, inOrder);
   const isWithin = placed.every(isWithinVevavi);
   // Too close to the last corner of the canvas for all of them.
   if (!isWithin && isAll) return inOrderOfRelations(input);
