@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { AgentConversationStarter } from '../composer-footer/agent-conversation-starter.js';
-import { useWayToUnseen } from '../timeline/show-results.js';
 import { AgentTimeline, type AgentTimelineProps } from './agent-timeline.js';
 import type { SessionChoice } from './use-session-choice.js';
 import { useOpenRuns, useTimeline } from './use-timeline.js';
@@ -21,8 +20,7 @@ export function PanelTimeline({
 }): ReactNode {
   const open = useOpenRuns(drafting);
   const items = useTimeline(drafting, open);
-  const isResultUnseen = useWayToUnseen() !== undefined;
-  if (items.length || isResultUnseen || open.approvalRun || open.interactionRun) {
+  if (items.length || open.approvalRun || open.interactionRun) {
     return <AgentTimeline key={draftKey} items={items} {...open} {...timeline} />;
   }
   return <AgentConversationStarter ui={ui} disabled={startingBlocked} onStart={onStart} />;

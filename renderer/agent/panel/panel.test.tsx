@@ -128,13 +128,14 @@ test('a half-written message comes back with its cards, but for those that nobod
 
 test('a way to cards out of sight is offered while one of them is on the canvas', async () => {
   const onVevavi = [...nodes];
-  const panel = openPanel({}, { onVevavi });
-  await act(async () => panel.view.update({ unseenResults: { nodeIds: ['a', 'b'], show() {} } }));
+  const session = { messages: [said('user', 1, 'Two jars')] };
+  const panel = openPanel(session, { onVevavi });
+  await act(async () => panel.view.update({ unseenResults: { runId: 'run', nodeIds: ['a', 'b'], show() {} } }));
   const isOffered = () => panel.text()?.includes('Show on the canvas');
   const offered = [isOffered()];
   for (const left of [nodes.slice(1), [], nodes]) {
     onVevavi.splice(0, onVevavi.length, ...left);
-    panel.update({});
+    panel.update(session);
     offered.push(isOffered());
   }
   expect(offered).toEqual([true, true, false, true]);

@@ -61,15 +61,18 @@ const chipWidth = 10;
 /** Han characters and other wide ones take two places. */
 const widthOf = (character: string) => ((character.codePointAt(0) ?? 0) > 0xff ? 2 : 1);
 
-export function chipLabel(title: string): string {
+export const chipLabel = (title: string): string => cutTitle(title, chipWidth, '...');
+
+/** The beginning of a title, if it takes more places than these. */
+export function cutTitle(title: string, places: number, ellipsis = '…'): string {
   let width = 0;
-  let label = '';
+  let start = '';
   for (const character of title) {
     width += widthOf(character);
-    if (width > chipWidth) return `${label}...`;
-    label += character;
+    if (width > places) return `${start}${ellipsis}`;
+    start += character;
   }
-  return label;
+  return start;
 }
 
 /** What a chip may cut of a title, and the end that stays. Wide characters leave room for both. */

@@ -3,8 +3,10 @@ import { isWaitingNotice, recoveryActivityId } from '../../../shared/replica/age
 import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
 
 /** The runs of the conversation itself. All others show at their card. */
-export const conversationRuns = (runs: AgentRun[]): AgentRun[] =>
-  runs.filter((run) => run.vevaviNodeId === undefined && !isDirectGenerationRun(run));
+export const conversationRuns = (runs: AgentRun[]): AgentRun[] => runs.filter(isOfConversation);
+
+export const isOfConversation = (run: AgentRun): boolean =>
+  run.vevaviNodeId === undefined && !isDirectGenerationRun(run);
 
 /** Old activities name no run: then it is the one that was at work at the time, the youngest of several. */
 export function activityRun(activity: AgentActivity, runs: AgentRun[]): AgentRun | undefined {

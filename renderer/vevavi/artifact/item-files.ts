@@ -16,13 +16,13 @@ export async function saveItem(context: VevaviContext, item: ArtifactItem, title
   return saved ?? false;
 }
 
-/** Says for a moment what was done and cannot be seen on the canvas. A press there calls `show`, which leads to it. */
+/** Says for a moment what was done and cannot be seen on the canvas. It can lead to cards. */
 export function tellUnseenWork(
   { view, stage }: VevaviContext,
   said: string,
-  { show, forMs = show ? 10_000 : 5_000 }: { show?(): void; forMs?: number } = {},
+  { nodeIds, forMs = nodeIds ? 10_000 : 5_000 }: { nodeIds?: string[]; forMs?: number } = {},
 ): void {
-  const unseenWork = { said, show };
+  const unseenWork = { said, nodeIds };
   view.update({ unseenWork });
   const end = () => {
     stop();

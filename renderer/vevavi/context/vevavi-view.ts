@@ -80,10 +80,10 @@ export interface VevaviViewState {
   arrivingFiles: number;
   /** Cards that the library has put on the canvas while it covers it. */
   placedNodeIds?: string[];
-  /** Says what was done just now and cannot be seen on the canvas. Each has an object of its own. `show` goes there. */
-  unseenWork?: { said: string; show?(): void };
-  /** What was made out of sight, until the user sees most of it. `show` goes there. */
-  unseenResults?: { nodeIds: string[]; show(): void };
+  /** Says what was done just now and cannot be seen on the canvas, and leads to these cards. Each has an object of its own. */
+  unseenWork?: { said: string; nodeIds?: string[] };
+  /** What the last task in the conversation has made, as long as the user has not seen all of it. `show` goes there. */
+  unseenResults?: { runId: string; nodeIds: string[]; show(): void };
   /** What the agent has moved in its last task, once that is over. */
   arrangedNodeIds?: readonly string[];
   /** Cards to which the user wants to be led: whoever sets them shows them and marks them. */

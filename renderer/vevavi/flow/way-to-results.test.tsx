@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
@@ -13,8 +13,12 @@ const createdAt = '2030-03-01T08:00:00.000Z';
 
 const times = { createdAt, updatedAt: createdAt };
 const answer: AgentActivity = { id: 'answer', kind: 'assistant', status: 'completed', content: 'Ready', ...times };
+/** What the user knows of a task outlives the page. */
+let runId = '';
+beforeEach(() => {
+  runId = crypto.randomUUID();
+});
 const run = {
-  id: 'run',
   sessionId: 'session-1',
   kernel: 'pi',
   title: 'Ideas',
@@ -23,21 +27,33 @@ const run = {
 } as const;
 
 function madeByAgent(id: string, x: number) {
-  const revision: Partial<NodeRevision> = { id: `${id}-1`, nodeId: id, number: 1, origin: 'agent', agentRunId: 'run' };
+  const revision: Partial<NodeRevision> = { id: `${id}-1`, nodeId: id, number: 1, origin: 'agent', agentRunId: runId };
   const file = { vevaviRelativePath: `${id}.md`, revisions: [revision as NodeRevision] };
   return sampleNode({ id, position: { x, y: 0 }, file });
 }
 
 async function openWithAgent(nodes: VevaviNode[]) {
   const page = await openVevavi({ nodes });
-  page.desktop.push({ type: 'agent.activity', sessionId: 'session-1', runId: 'run', activity: answer });
+  page.desktop.push({ type: 'agent.activity', sessionId: 'session-1', runId, activity: answer });
   let revision = 0;
+  let ofVevavi = 1;
   return {
     ...page,
     view: () => page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform,
-    async tellRun(status: AgentRun['status'], vevaviNodeId?: string) {
+    way: () =>
+      ['.timeline', '.stage__notice'].filter((part) =>
+        page.container.querySelector(part)?.textContent?.includes(showOnCanvas),
+      ),
+    async tell(change: VevaviChange) {
+      const value = { vevaviId: 'vevavi-1', fromRevision: ofVevavi, toRevision: ++ofVevavi, changes: [change] };
+      page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+      await rest(700);
+    },
+    /** The conversation has the task only if that has a state, and is another one otherwise. */
+    async tellRun(status?: AgentRun['status'], vevaviNodeId?: string) {
       const value = { streamId: 'runs', fromRevision: revision, toRevision: ++revision, sessionId: 'session-1' };
-      const replace = { type: 'replace' as const, runs: [{ ...run, status, vevaviNodeId, steps: [] }] };
+      const runs = status ? [{ ...run, id: runId, status, vevaviNodeId, steps: [] }] : [];
+      const replace = { type: 'replace' as const, runs };
       const delta = {
         domain: 'agent.runs.delta' as const,
         value: { ...value, changes: [replace] as [typeof replace] },
@@ -73,6 +89,27 @@ test.each([
   await page.key('z', { ctrlKey: true });
   await rest(400);
   expect(page.view()).toBe(shown);
+
+  await page.tell({ type: 'node.upsert', node: madeByAgent('idea', -9_000) });
+  await page.tellRun();
+  await page.tellRun('completed');
+  expect(page.way()).toEqual([]);
+});
+
+test('offers the way to new cards until all of them have been seen, also to drafts', async () => {
+  const page = await openWithAgent([
+    madeByAgent('first', 600),
+    sampleNode({ id: 'draft', position: { x: 1_900, y: 0 } }),
+  ]);
+  const output = JSON.stringify({ nodeId: 'draft', status: 'created', lifecycle: 'draft' });
+  const activity: AgentActivity = { id: 'call', runId, kind: 'tool', status: 'completed', output, ...times };
+  page.desktop.push({ type: 'agent.activity', sessionId: 'session-1', runId, activity });
+  await page.tellRun('completed');
+  expect(page.way()).toEqual(['.timeline']);
+  await page.tellRun();
+  expect(page.way()).toEqual([]);
+  await page.tellRun('completed');
+  expect(page.way()).toEqual(['.timeline']);
 });
 
 test('leads nowhere once undo has taken the results away for which other cards had made room', async () => {
@@ -80,32 +117,29 @@ test('leads nowhere once undo has taken the results away for which other cards h
     sampleNode({ id: 'own' }),
     sampleNode({ id: 'moved', position: { x: 9_000, y: 0 } }),
   ]);
-  let revision = 1;
-  const tell = async (change: VevaviChange) => {
-    const value = { vevaviId: 'vevavi-1', fromRevision: revision, toRevision: ++revision, changes: [change] };
-    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
-    await rest(700);
-  };
   await page.tellRun('running');
-  await tell({ type: 'node.upsert', node: madeByAgent('piece', 9_300) });
-  await tell({ type: 'node.upsert', node: sampleNode({ id: 'moved', position: { x: 9_000, y: 900 } }) });
+  await page.tell({ type: 'node.upsert', node: madeByAgent('piece', 9_300) });
+  await page.tell({ type: 'node.upsert', node: sampleNode({ id: 'moved', position: { x: 9_000, y: 900 } }) });
   await page.tellRun('completed');
   expect(page.text()).toContain(showOnCanvas);
-  await tell({ type: 'nodes.removed', nodeIds: ['piece'] });
+  await page.tell({ type: 'nodes.removed', nodeIds: ['piece'] });
   expect(page.text()).not.toContain(showOnCanvas);
 });
 
-test('leads to results of an order at a card that came out of sight', async () => {
+test('a notice tells once of results of an order at a card that came out of sight, and leads there', async () => {
   const page = await openWithAgent([madeByAgent('first', 600), madeByAgent('second', 9_000)]);
   await page.tellRun('running', 'first');
   await page.tellRun('completed', 'first');
   const before = page.view();
-  expect(page.text()).toContain(showOnCanvas);
+  expect(page.way()).toEqual(['.stage__notice']);
   await page.user.press(showOnCanvas);
   await rest(400);
   expect(page.selected()).toEqual(['first', 'second']);
   expect(page.view()).not.toBe(before);
-  expect(page.text()).not.toContain(showOnCanvas);
+  await page.tell({ type: 'node.upsert', node: madeByAgent('second', -9_000) });
+  await page.tellRun();
+  await page.tellRun('completed', 'first');
+  expect(page.way()).toEqual([]);
 });
 
 test('a line that tells of new cards leads to those that are still there', async () => {

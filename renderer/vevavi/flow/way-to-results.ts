@@ -1,18 +1,23 @@
-import { useEffect, useRef } from 'react';
-import type { AppSnapshot } from '../../../shared/contracts/application.js';
-import { useWorkspace } from '../../app/replica/use-workspace.js';
+import { useEffect } from 'react';
+import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../../shared/values/is-record.js';
+import { parseJson } from '../../../shared/values/parse-json.js';
+import { conversationRuns } from '../../agent/references/run-classification.js';
+import { useActiveSession } from '../../app/replica/use-workspace.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { isUnderWay } from '../rules/direct-generation-runs.js';
 import { coveredShare, onCanvas, placeOf } from '../rules/rectangles.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
-import { focusSelection, showCards, shownFor } from './fit-cards.js';
+import { cardsInView, focusSelection, showCards, shownFor } from './fit-cards.js';
 
 /** The view goes to the cards within this time, if the user has left it to the agent. */
-const followedMs = 600;
+export const followedMs = 600;
 
 /**
- * Lets the conversation lead to the cards of which it tells, and offers that for what was made out of sight, by the agent or
- * for an order at a card, and for cards that the agent has moved away.
+ * Lets the conversation lead to the cards of which it tells, and offers that for what its last task has made out of sight, and
+ * for cards that the agent has moved away.
  */
 export function useWayToResults(context: VevaviContext): void {
   const calledNodeIds = useVevaviView((state) => state.calledNodeIds);
@@ -23,28 +28,49 @@ export function useWayToResults(context: VevaviContext): void {
     leadTo(context, calledNodeIds);
   }, [context, calledNodeIds]);
 
-  const results = useWorkspace(({ snapshot }) => (snapshot ? resultsOf(snapshot) : []));
-  const arrangedNodeIds = useVevaviView((state) => state.arrangedNodeIds);
-  const arrangedForResults = useRef<readonly string[]>(undefined);
+  const endedRunId = useActiveSession(({ runs }) => {
+    const [last] = conversationRuns(runs);
+    return last && hasEndedHere(last) ? last.id : undefined;
+  });
   useEffect(() => {
-    const { view } = context;
-    view.update({ unseenResults: undefined });
-    // Cards that only made room for results are not what the user looks for, also when undo has taken these away.
-    if (results.length > 0) arrangedForResults.current = arrangedNodeIds;
-    const arranged = arrangedNodeIds === arrangedForResults.current ? [] : (arrangedNodeIds ?? []);
-    const nodeIds = results.length > 0 ? results : [...arranged];
-    if (!nodeIds.length) return undefined;
-    const show = () => {
-      view.update({ unseenResults: undefined });
-      if (results.length > 0) leadTo(context, nodeIds);
-      // Whoever has had the canvas put in order wants to see it, and has no further use for all of it at once.
-      else void showCards(context, nodeIds);
-    };
-    const timer = setTimeout(() => {
-      if (!areInView(context, nodeIds)) view.update({ unseenResults: { nodeIds, show } });
-    }, followedMs);
+    context.view.update({ unseenResults: undefined });
+    if (endedRunId === undefined) return undefined;
+    const timer = setTimeout(() => offerWay(context, endedRunId), followedMs);
     return () => clearTimeout(timer);
-  }, [context, results, arrangedNodeIds]);
+  }, [context, endedRunId]);
+}
+
+/** What has ended since this window is open. Nobody waits for anything older. */
+export const hasEndedHere = (run: AgentRun): boolean =>
+  Date.parse(run.updatedAt) > performance.timeOrigin && !isUnderWay(run);
+
+/** What the user has not seen yet of what each task has made. */
+const leftToSee = new Map<string, string[]>();
+
+function offerWay(context: VevaviContext, runId: string): void {
+  const { view } = context;
+  const made = cardsMadeBy(context, runId).map(({ id }) => id);
+  // Cards that only made room for results are not what the user looks for.
+  const all = made.length > 0 ? made : [...(view.getState().arrangedNodeIds ?? [])];
+  const nodeIds = leftToSee.get(runId) ?? all;
+  const show = () => {
+    leftToSee.set(runId, []);
+    view.update({ unseenResults: undefined });
+    if (made.length > 0) leadTo(context, made);
+    // Whoever has had the canvas put in order wants to see it, and has no further use for all of it at once.
+    else void showCards(context, nodeIds);
+  };
+  forgetSeenResults(context, { runId, nodeIds, show });
+}
+
+/** Nobody needs a way to what they have seen. */
+export function forgetSeenResults(context: VevaviContext, results = context.view.getState().unseenResults): void {
+  const { flow, stage, view } = context;
+  if (!results || !flow || !stage.current) return;
+  const { current } = stage;
+  const nodeIds = results.nodeIds.filter((id) => cardsInView(flow, current, shownFor(flow, [id])).length === 0);
+  leftToSee.set(results.runId, nodeIds);
+  view.update({ unseenResults: nodeIds.length > 0 ? { ...results, nodeIds } : undefined });
 }
 
 /** Marks the cards that the user has asked to see, and goes there. */
@@ -56,16 +82,6 @@ export function leadTo(context: VevaviContext, nodeIds: string[]): void {
   // The next key is for what is shown.
   void showCards(context, nodeIds).then(() => focusSelection(context));
 }
-
-/** Nobody needs a way to what they see. */
-export function forgetSeenResults(context: VevaviContext): void {
-  const { unseenResults } = context.view.getState();
-  if (unseenResults && areInView(context, unseenResults.nodeIds)) context.view.update({ unseenResults: undefined });
-}
-
-/** Whether the user sees most of them, and more than an edge of each of these. */
-const areInView = (context: VevaviContext, nodeIds: readonly string[]) =>
-  recognisedCards(context, nodeIds).length * 2 > nodeIds.length;
 
 /** The cards of which the user sees more than an edge. */
 export function recognisedCards({ flow, stage: { current } }: VevaviContext, nodeIds: readonly string[]): string[] {
@@ -79,11 +95,18 @@ export function recognisedCards({ flow, stage: { current } }: VevaviContext, nod
   });
 }
 
-/** What the last task has made or written, once it is over. */
-function resultsOf({ activeSession, activeVevavi }: AppSnapshot): string[] {
-  const runs = activeSession?.runs.filter(({ kernel }) => kernel === 'pi') ?? [];
-  const [last] = runs.sort((one, other) => other.createdAt.localeCompare(one.createdAt));
-  if (!last || !['completed', 'failed', 'cancelled'].includes(last.status)) return [];
-  const isResult = (revision: { agentRunId?: string }) => revision.agentRunId === last.id;
-  return (activeVevavi?.nodes ?? []).filter(({ file }) => file?.revisions.some(isResult)).map(({ id }) => id);
+/** What a task or an order has made or written. */
+export function cardsMadeBy({ conversation }: VevaviContext, runId: string): VevaviNode[] {
+  const { nodes = [], agentActivity = [] } = conversation ?? {};
+  const drafts = agentActivity.flatMap((activity) => (activity.runId === runId ? (draftMadeIn(activity) ?? []) : []));
+  const isResult = (revision: NodeRevision) => revision.agentRunId === runId;
+  return nodes.filter(({ id, file }) => drafts.includes(id) || file?.revisions.some(isResult));
+}
+
+/** Drafts have no versions that name the task. */
+function draftMadeIn({ output }: AgentActivity): string | undefined {
+  const answer = output?.includes('"draft"') ? parseJson(output) : undefined;
+  return isRecord(answer) && answer.status === 'created' && typeof answer.nodeId === 'string'
+    ? answer.nodeId
+    : undefined;
 }

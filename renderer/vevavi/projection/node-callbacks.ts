@@ -75,12 +75,13 @@ export function barCallbacks(context: VevaviContext, nodeId: string) {
     },
     onGiveUpPaid: withPaidOrder(giveUpPaidResult),
     async onApprovalRespond(answer: ApprovalAnswer) {
+      const { promptCalledAt } = view.getState();
       await agent.respondApproval(answer);
       if (answer.decision !== 'deny' || view.getState().selectedNodeIds.join() !== nodeId) return;
-      // Whoever says no goes on in the words that were not sent, or at the card where a tool asks for none.
-      view.update({ promptCalledAt: 'line', selectionOrigin: undefined });
-      const prompt = await appearance(() => promptElement(nodeId));
-      if (!isWritable(document.activeElement)) (prompt ?? nodeElement(nodeId))?.focus({ preventScroll: true });
+      // Whoever says no goes on in the words that were not sent, or at the card where nothing was open before.
+      view.update({ promptCalledAt, selectionOrigin: undefined });
+      const prompt = promptCalledAt && (await appearance(() => promptElement(nodeId)));
+      if (!isWritable(document.activeElement)) (prompt || nodeElement(nodeId))?.focus({ preventScroll: true });
     },
     onStop: async (runId: string) => void (await agent.cancelRun(runId)),
   };

@@ -165,6 +165,17 @@ test('a prompt that was called for closes into its line, and what has come by it
   expect(view.getState().dismissedBarNodeId).toBe('a');
 });
 
+test.each(['card', undefined] as const)(
+  'no to a payment brings back what was open before the question: %s',
+  async (at) => {
+    const view = heldView({ selectedNodeIds: ['a'], promptCalledAt: at });
+    const respondApproval = async () => view.update({ promptCalledAt: undefined });
+    const { onApprovalRespond } = barCallbacks({ view, agent: { respondApproval } } as unknown as VevaviContext, 'a');
+    await onApprovalRespond({ runId: 'run', approvalId: 'question', expectedRevision: 1, decision: 'deny' });
+    expect(view.getState().promptCalledAt).toBe(at);
+  },
+);
+
 test('a picture tool takes the place of the prompt, which does not come back after it', () => {
   const view = heldView({ selectedNodeIds: ['a'], promptCalledAt: 'line' });
   const picture = { id: 'item', name: 'jar.png', kind: 'image', assetRef } as const;

@@ -34,7 +34,7 @@ test('the newest files are selected, also when they are brought before the last 
   expect(page.selected()).toEqual(['c']);
 });
 
-test('the view stays where it is for files that are larger than it, and the conversation leads to those out of sight', async () => {
+test('the view stays where it is for files that are larger than it, and a notice leads to those out of sight', async () => {
   const page = await openForArrivals({ a: 100, b: 5_000 });
   const view = () => page.container.querySelector<HTMLElement>('.react-flow__viewport')!.style.transform;
   const before = view();

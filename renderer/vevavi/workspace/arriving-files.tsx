@@ -8,7 +8,7 @@ import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { appearance } from '../flow/fit-cards.js';
-import { leadTo, recognisedCards } from '../flow/way-to-results.js';
+import { recognisedCards } from '../flow/way-to-results.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 import { selectedForMessage } from '../rules/effective-selection.js';
 import { StageNotice } from './stage-notice.js';
@@ -96,16 +96,11 @@ export async function bringFiles(
   if (!isCanvas) offerWayTo(context, brought.nodeIds);
 }
 
-/** Says so if the view had no room for any of the cards that have come. Then the conversation leads to them as well. */
+/** Says so if the view had no room for any of the cards that have come, and leads to them. */
 function offerWayTo(context: VevaviContext, nodeIds: string[]): void {
-  const { view, flow, stage, t } = context;
+  const { flow, stage, t } = context;
   if (!flow || !stage.current || recognisedCards(context, nodeIds).length > 0) return;
-  const show = () => {
-    view.update({ unseenResults: undefined, unseenWork: undefined });
-    leadTo(context, nodeIds);
-  };
-  view.update({ unseenResults: { nodeIds, show } });
-  tellUnseenWork(context, t('vevavi.arrivedUnseen', { count: nodeIds.length }), { show });
+  tellUnseenWork(context, t('vevavi.arrivedUnseen', { count: nodeIds.length }), { nodeIds });
 }
 
 /**

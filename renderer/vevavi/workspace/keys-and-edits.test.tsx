@@ -115,7 +115,8 @@ test('an undo that takes a new picture from its card says where that is', async 
 test('undo marks no card out of sight, and a deletion tells of those that lie there', async () => {
   const page = await open();
   page.desktop.answerCommand('vevavi.undo', () => {
-    const back = [90_000, 50_000].map((x) => sampleNode({ id: `at ${x}`, position: { x, y: 0 } }));
+    const data = { title: 'The old key lies under the third flowerpot' };
+    const back = [90_000, 50_000].map((x) => sampleNode({ id: `at ${x}`, position: { x, y: 0 }, data }));
     const changes = back.map((node) => ({ type: 'node.upsert' as const, node }));
     const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
     page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
@@ -125,7 +126,7 @@ test('undo marks no card out of sight, and a deletion tells of those that lie th
   const before = view();
   await page.key('z', ctrl);
   expect([view(), page.selected()]).toEqual([before, []]);
-  expect(notice()).toContain('is back, out of sight.');
+  expect(notice()).toContain('“The old key lies under t…” is back, out of sight.');
   await page.key('a', ctrl);
   await page.key('Delete');
   expect(notice()).toContain('Cards deleted out of sight: 2.');

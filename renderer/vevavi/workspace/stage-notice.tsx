@@ -2,6 +2,7 @@ import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { cardsOnStage } from '../artifact/place-at-card.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { leadTo } from '../flow/way-to-results.js';
 import { overlaps } from '../rules/rectangles.js';
 import { clearPlace } from './clear-place.js';
 
@@ -18,14 +19,14 @@ const lookEveryMs = 200;
 export function StageNotice({
   context,
   said,
-  show,
+  nodeIds,
   isLate = false,
   mark,
 }: {
   context: VevaviContext;
   said: string;
-  /** Leads to what it speaks of. */
-  show?(): void;
+  /** The cards to which it leads. */
+  nodeIds?: string[];
   /** Only if it still holds after a moment. */
   isLate?: boolean;
   mark: ReactNode;
@@ -37,8 +38,15 @@ export function StageNotice({
     <div ref={notice} className={`notice stage__notice ${isLate ? 'stage__notice--late' : ''}`} role="status">
       {mark}
       <p>{said}</p>
-      {show && (
-        <button type="button" className="btn btn--small btn--line" onClick={show}>
+      {nodeIds && (
+        <button
+          type="button"
+          className="btn btn--small btn--line"
+          onClick={() => {
+            context.view.update({ unseenWork: undefined });
+            leadTo(context, nodeIds);
+          }}
+        >
           {t('agent.run.showResults')}
         </button>
       )}

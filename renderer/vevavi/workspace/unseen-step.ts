@@ -1,4 +1,5 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { cutTitle } from '../../agent/references/composer-reference.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { systemKeys } from '../../app/ui/system-keys.js';
@@ -8,12 +9,11 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { deepEqualIgnoringFunctions as isSame } from '../flow/deep-equal.js';
 import { seenCards, shownFor } from '../flow/fit-cards.js';
 import { promptElement } from '../flow/stage-elements.js';
-import { leadTo } from '../flow/way-to-results.js';
 import { nodeDraft } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { canStep } from './can-step.js';
 
-const mostTitles = 3;
+const widthOfTitles = 24;
 
 /** What undo or redo has done to the canvas. */
 export interface Step {
@@ -61,19 +61,13 @@ function tellUnseenChange(context: VevaviContext, { before, now, changed }: Step
 /** Says something of these cards, and leads to them if none is in sight. */
 function tellOf(context: VevaviContext, key: MessageKey, nodes: readonly VevaviNode[]): void {
   const nodeIds = nodes.map(({ id }) => id);
-  const show = () => {
-    context.view.update({ unseenWork: undefined });
-    leadTo(context, nodeIds);
-  };
   const said = context.t(key, { title: titlesOf(nodes, context.t) });
-  tellUnseenWork(context, said, { show: isAnySeen(context, nodeIds) ? undefined : show });
+  tellUnseenWork(context, said, { nodeIds: isAnySeen(context, nodeIds) ? undefined : nodeIds });
 }
 
-const titlesOf = (nodes: readonly VevaviNode[], t: Translate) =>
-  nodes
-    .slice(0, mostTitles)
-    .map((node) => nodeTitle(node, t))
-    .join(', ') + (nodes.length > mostTitles ? ' …' : '');
+/** What these cards are called, in one short line. */
+export const titlesOf = (nodes: readonly VevaviNode[], t: Translate): string =>
+  cutTitle(nodes.map((node) => nodeTitle(node, t)).join(', '), widthOfTitles);
 
 export const isAnySeen = ({ flow, stage }: VevaviContext, nodeIds: string[]): boolean =>
   !flow || !stage.current || seenCards(flow, stage.current, shownFor(flow, nodeIds)).length > 0;

@@ -21,6 +21,7 @@ import { vevaviNodeTypes } from '../node/creative-node.js';
 import { useNodeProjection } from '../projection/use-node-projection.js';
 import { nodeElement } from '../rules/node-element.js';
 import { lookForFiles } from './arriving-files.js';
+import { useOrderedResults } from './ordered-results.js';
 import { useKeptWords } from './use-kept-words.js';
 import { useLeftCards } from './use-left-cards.js';
 import { noMenu } from './use-menu-dismissal.js';
@@ -47,6 +48,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   useOutsideFiles(context);
   useAgentWorkView(context);
   useWayToResults(context);
+  useOrderedResults(context);
 
   const open = useCallback((node: VevaviNode, plays?: boolean) => openNode(context, node, { plays }), [context]);
   const { onMoveStart, ...viewport } = useVevaviViewport(context);

@@ -72,6 +72,7 @@ export const vevaviMessages = {
   'vevavi.removedUnseen': ['已移除视图外的“{{title}}”。', '“{{title}}” was removed, out of sight.'],
   'vevavi.movedUnseen': ['“{{title}}”已在视图外移动。', '“{{title}}” has moved, out of sight.'],
   'vevavi.changedUnseen': ['“{{title}}”已在视图外更改。', '“{{title}}” has changed, out of sight.'],
+  'vevavi.madeUnseen': ['“{{title}}”已在视图外生成。', '“{{title}}” is ready, out of sight.'],
   'vevavi.deletedUnseen': [
     '已删除视图外的 {{count}} 个节点，按 ⌘ / Ctrl + Z 可恢复。',
     'Cards deleted out of sight: {{count}}. Press ⌘ / Ctrl + Z to bring them back.',
