@@ -74,10 +74,10 @@ function countingActions({ services }: VevaviCommandDependencies) {
     'vevavi.node.splitItems': ({ sessionId, nodeId }) => ({
       nodeIds: services.vevaviNodeSplits.split(sessionId, nodeId).createdNodeIds,
     }),
-    'vevavi.undo': ({ sessionId }) => takeStep(revisions, sessionId, 'undo'),
-    'vevavi.redo': ({ sessionId }) => takeStep(revisions, sessionId, 'redo'),
+    'vevavi.undo': ({ sessionId }) => stepAnswer(revisions.restoreLatest(sessionId, 'undo')),
+    'vevavi.redo': ({ sessionId }) => stepAnswer(revisions.restoreLatest(sessionId, 'redo')),
     'vevavi.history.restore': ({ sessionId, revisionId, direction }) =>
-      void revisions.restoreHistoryRevision(sessionId, revisionId, direction),
+      stepAnswer(revisions.restoreHistoryRevision(sessionId, revisionId, direction)),
     async 'vevavi.transfer.import'({ sessionId, document }) {
       const { importedNodeIds, missingFileCount } = await vevaviTransfers.importDocument(sessionId, document);
       return { nodeIds: importedNodeIds, ...(missingFileCount > 0 && { missingFileCount }) };
@@ -90,14 +90,8 @@ function countingActions({ services }: VevaviCommandDependencies) {
   } satisfies CommandActions;
 }
 
-function takeStep(
-  revisions: VevaviCommandDependencies['services']['vevaviRevisions'],
-  sessionId: string,
-  direction: 'undo' | 'redo',
-): { keepsContent?: true } {
-  const step = revisions.restoreLatest(sessionId, direction);
-  return step.restored && step.keepsContent ? { keepsContent: true } : {};
-}
+const stepAnswer = ({ keepsContent }: { restored: boolean; keepsContent?: true }) =>
+  keepsContent ? { keepsContent } : {};
 
 function nodeActions(dependencies: VevaviCommandDependencies) {
   const { services } = dependencies;

@@ -93,6 +93,38 @@ it('lets the second undo go on to the step before, as the first one says that a 
   expect(canvas().vevaviHistory.redoAvailable).toBe(false);
 });
 
+it('takes and lists as one step what a paid tool has made on a card of its own', async () => {
+  const { services, vevaviId, note, picture, canvas, deliver } = openStudio();
+  const { vevaviNodeCreations, vevaviNodeGeometryMutations, vevaviRevisions } = services;
+  const x = () => canvas().nodes.find(({ id }) => id === note)!.position.x;
+  const before = x();
+  vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: note, x: 700, y: 0 }] });
+  const targetNodeId = vevaviNodeCreations.addDraft({
+    sessionOrVevaviId: vevaviId,
+    requestedKind: 'image',
+    apiTool: { kind: 'remove-background', sourceVersionId: 'version' },
+    shape: { width: 960, height: 1_200, cardWidth: 300 },
+  });
+  await deliver([{ ...picture('one'), width: 960, height: 1_200 }], { targetNodeId, externalExecutionId: 'order' });
+  const listed = (direction: 'undo' | 'redo') =>
+    canvas().vevaviHistory.entries.filter((entry) => entry.direction === direction);
+  const count = listed('undo').length;
+  const said = (step: object) => ['keepsContent' in step, x(), listed('undo').length - count];
+  const press = (direction: 'undo' | 'redo') => said(vevaviRevisions.restoreLatest(vevaviId, direction));
+  const choose = (direction: 'undo' | 'redo') =>
+    said(vevaviRevisions.restoreHistoryRevision(vevaviId, listed(direction)[0]!.id, direction));
+  for (const first of [choose, press]) {
+    expect([first('undo'), press('undo')]).toEqual([
+      [true, 700, -1],
+      [false, before, -2],
+    ]);
+    expect([press('redo'), first('redo')]).toEqual([
+      [false, 700, -1],
+      [true, 700, 0],
+    ]);
+  }
+});
+
 it('takes the mask away with the undo that says that the picture made with it stays', async () => {
   const { services, sessionId, note, picture, canvas, deliver } = openStudio();
   const { vevaviNodeCreations, vevaviRevisions } = services;

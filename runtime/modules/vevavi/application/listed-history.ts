@@ -4,12 +4,12 @@ import type { VevaviDocumentRepository } from '../ports/vevavi-document-reposito
 
 const begin = 'tool:';
 
-/** The id of the entry for a card that is to get the picture of a local tool. Undo and redo keep what it begins with. */
+/** The id of the entry for a card that is to get the picture of a tool. Undo and redo keep what it begins with. */
 export const stepOfToolCard = (nodeId: string) => `${begin}${nodeId}:`;
 
 /**
- * What pages show of undo and redo. Once a tool has filled its card, the entry of its picture takes back both, and undo goes
- * over that of the card: the user has cropped a picture, and not added one besides.
+ * What pages show of undo and redo. Once a tool has filled its card, the entry of its picture takes back both, or leaves both
+ * if they were paid for, and undo goes over that of the card: the user has cropped a picture, and not added one besides.
  */
 export function listedHistory(
   documents: Pick<VevaviDocumentRepository, 'readHistory' | 'findDocumentNodes'>,

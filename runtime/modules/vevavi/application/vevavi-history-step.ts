@@ -136,11 +136,11 @@ function restoredNode(
   if (isUntouched && currentRevisionId && hasText(id, currentRevisionId)) {
     return { ...stored, filePath: present.filePath };
   }
-  const kept = withPresentFile(present, stored);
-  if (!isFilledBy({ rewrittenTexts }, stored)) return kept;
-  // Its place and size have come with what it shows.
+  if (!isFilledBy({ rewrittenTexts }, stored)) return withPresentFile(present, stored);
+  // Its place and size have come with what it shows. They go in first, since the order of the data counts as a difference.
   const { x, y, width, height } = present;
-  return { ...kept, x, y, width, height, dataJson: withMembersOf(present.dataJson, sizeMembers, kept.dataJson) };
+  const dataJson = withMembersOf(present.dataJson, sizeMembers, stored.dataJson);
+  return withPresentFile(present, { ...stored, x, y, width, height, dataJson });
 }
 
 const sizeMembers = ['width', 'height', 'resizeMode'];

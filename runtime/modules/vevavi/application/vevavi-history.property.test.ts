@@ -182,10 +182,9 @@ function travel(canvas: Canvas, stacks: Stacks, direction: keyof Stacks, steps: 
     sight = next;
   }
   expect(look(canvas)).toEqual(sight);
-  if (steps > 1) return 1;
   const isUnseen = taken > 0 && other.length === known;
   if (isUnseen) other.push(sight);
-  return isUnseen ? taken + 1 : taken;
+  return (steps > 1 ? 1 : taken) + (isUnseen ? 1 : 0);
 }
 
 type Step = [kind: keyof typeof changes | keyof Stacks, first: number, second: number];

@@ -192,7 +192,7 @@ export class VevaviNodeCreationService {
       hand: put?.hand,
       madeAt: sourceNodeIds.length === 0 ? put?.hand : undefined,
       sourcesOf: () => sourceNodeIds,
-      undoneWith: data.draft?.imageTransform ? stepOfToolCard(id) : step,
+      undoneWith: step ?? (data.draft?.imageTransform || data.draft?.apiTool ? stepOfToolCard(id) : undefined),
       // A draft gets its file once it has content.
       ...(kind === 'instruction' && data.draft === undefined && { bindFiles }),
     });

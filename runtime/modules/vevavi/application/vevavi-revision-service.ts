@@ -118,12 +118,19 @@ export class VevaviRevisionService {
     };
   }
 
-  /** Every step up to the named one. */
+  /** Every step up to the named one. Where all of them change nothing, it answers and can be taken back as `restoreLatest`. */
   restoreHistoryRevision(
     sessionOrVevaviId: string,
     revisionId: string,
     direction: VevaviHistoryDirection,
-  ): { restored: true; revisionId: string; direction: VevaviHistoryDirection; stepCount: number; reason: string } {
+  ): {
+    restored: true;
+    revisionId: string;
+    direction: VevaviHistoryDirection;
+    stepCount: number;
+    reason: string;
+    keepsContent?: true;
+  } {
     const { history, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const target = history.findById(vevaviId, direction, revisionId);
@@ -131,9 +138,11 @@ export class VevaviRevisionService {
     const made = history.listFrom(vevaviId, direction, target);
     const entries = direction === 'undo' ? made.toReversed() : made;
     this.#rebuildTexts(vevaviId, entries);
+    let isStep = false;
     // Changes of rows go together, as far as no other content lies between them.
     for (let next = 0; next < entries.length; ) {
       if (this.#showEarlierMedia(sessionOrVevaviId, direction, entries[next]!)) {
+        isStep = true;
         next += 1;
         continue;
       }
@@ -141,14 +150,25 @@ export class VevaviRevisionService {
         (entry, index) => index > next && this.#deps.stepEffects.earlierMedia(vevaviId, entry).length > 0,
       );
       const together = entries.slice(next, media < 0 ? undefined : media);
-      this.#restore(vevaviId, direction, {
+      const isTaken = this.#restore(vevaviId, direction, {
         entries: together,
         takeFromStack: () => together.every(({ id }) => history.deleteById(id)),
         conflict: 'Vevavi History stack changed; reopen History',
       });
+      isStep ||= isTaken;
       next += together.length;
     }
-    return { restored: true, revisionId, direction, stepCount: entries.length, reason: target.reason };
+    const left = direction === 'undo' ? entries.flatMap((entry) => this.#untoldContent(vevaviId, entry)) : [];
+    for (const content of left) this.#toldRevisionIds.add(content.revisionId);
+    if (!isStep) this.#leaveUnseenStep(vevaviId, oppositeOf(direction), target);
+    return {
+      restored: true,
+      revisionId,
+      direction,
+      stepCount: entries.length,
+      reason: target.reason,
+      ...(!isStep && { keepsContent: true }),
+    };
   }
 
   /** Takes back the beginning of a work that has failed, whatever was done since. `entryId` is what its changes share. */
