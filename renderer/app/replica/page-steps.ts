@@ -3,7 +3,7 @@ import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { entriesOfEach, isAgentsEntry, madeAt } from '../../../shared/vevavi/history-entries.js';
 import { Listeners } from './listeners.js';
-import { orderedAt } from './order-times.js';
+import { isAgentsQuestion, orderedAt } from './order-times.js';
 import type { WorkspaceReplica } from './workspace-state.js';
 
 export type Direction = VevaviHistoryEntry['direction'];
@@ -101,7 +101,9 @@ function lastChangeMadeAt(snapshot: AppSnapshot | undefined): string | undefined
 }
 
 const lastOrderTimes = (snapshot: AppSnapshot | undefined): string[] =>
-  snapshot?.activeSession?.runs.filter(({ status }) => !endedStates.includes(status)).map(orderedAt) ?? [];
+  snapshot?.activeSession?.runs
+    .filter((run) => !endedStates.includes(run.status) && !isAgentsQuestion(run))
+    .map(orderedAt) ?? [];
 
 const endedStates: readonly AgentRunStatus[] = ['completed', 'failed', 'cancelled'];
 

@@ -51,6 +51,8 @@ test('undo and redo take back renamings in turn with the other changes of the op
   vi.advanceTimersByTime(1);
   runs.push({ status: 'running', createdAt: new Date().toISOString() });
   expect(isOffered('undo')).toBe(false);
+  Object.assign(runs[0]!, { status: 'waiting_approval', approval: { id: 'question' }, steps: [] });
+  expect(isOffered('undo')).toBe(true);
   runs[0]!.status = 'cancelled';
   expect(isOffered('undo')).toBe(true);
   open('c', []);

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
 import type { NodeRevision, VevaviHistory, VevaviNode } from '../../../shared/contracts/vevavi.js';
@@ -635,13 +636,22 @@ test('says that the order of a deleted card is stopped, in whatever conversation
   expect(page.sent('agent.cancel')).toEqual([]);
 });
 
+const [stop, undo] = ['agent.cancel', 'vevavi.undo'];
+const earlier = run('failed', 60, { id: 'earlier' });
+const working = run('running', 30);
+const asking = (ago: number, steps: Partial<AgentToolCall>[] = []) =>
+  run('waiting_approval', ago, { approval: approval({}), steps: steps as AgentToolCall[] });
+const allowed = { status: 'running', toolCallId: 'call' } as const;
 test.each([
-  ['stops its work', 'move', [], ['agent.cancel']],
-  ['that was sent with a painted mask also takes that away', 'mask:1', [], ['agent.cancel', 'vevavi.undo']],
-  ['leaves the mask of an earlier one', 'mask:1', [run('failed', 60, { id: 'earlier' })], ['agent.cancel']],
-])('undo right after a message to the agent %s', async (_, id, earlier, expected) => {
-  const session = { runs: [run('running', 30), ...earlier] };
-  const page = await openVevavi({ nodes: [sampleNode({ id: 'a' })], session });
+  ['stops its work', 'move', [working], [stop], 'Stopped'],
+  ['that was sent with a painted mask also takes that away', 'mask:1', [working], [stop, undo], 'Stopped'],
+  ['leaves the mask of an earlier one', 'mask:1', [working, earlier], [stop], 'Stopped'],
+  ['leaves its question, and takes back the last change', 'move', [asking(30)], [undo], undefined],
+  ['takes back its question with the mask', 'mask:1', [asking(30)], [stop, undo], 'Operation'],
+  ['takes back its question with the cards that are there for it', 'agent:1', [asking(120)], [stop, undo], 'Operation'],
+  ['stops what was allowed before it asked again', 'move', [asking(30, [allowed])], [stop], 'Stopped'],
+])('undo right after a message to the agent %s', async (_, id, runs, expected, told) => {
+  const page = await openVevavi({ nodes: [sampleNode({ id: 'a' })], session: { runs } });
   const createdAt = new Date(Date.now() - 90_000).toISOString();
   const entry = { id, direction: 'undo' as const, reason: '', createdAt, nodeCount: 1, edgeCount: 0 };
   const vevaviHistory = { undoAvailable: true, redoAvailable: false, entries: [entry] };
@@ -652,6 +662,7 @@ test.each([
   await page.key('z', ctrl, page.card('a'));
   const steps = page.desktop.commands.map(({ type }) => type);
   expect(steps.filter((type) => /cancel|undo/.test(type))).toEqual(expected);
+  expect(page.container.querySelector('.stage__notice')?.textContent?.match(/^\w+/)?.[0]).toBe(told);
 });
 
 test('the keys that send a prompt do so at its card, too', async () => {

@@ -1,7 +1,7 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
-import { maskPrefix } from '../../../shared/vevavi/history-entries.js';
+import { isAgentsEntry, maskPrefix } from '../../../shared/vevavi/history-entries.js';
 import { conversationRuns } from '../../agent/references/run-classification.js';
-import { orderedAt } from '../../app/replica/order-times.js';
+import { isAgentsQuestion, isAsking, orderedAt } from '../../app/replica/order-times.js';
 import { lastPageWorkAt } from '../../app/replica/page-steps.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -20,7 +20,15 @@ export function openOrders({ conversation, snapshot }: Shown): AgentRun[] {
 
 /** What the agent does for a message. */
 const askedOf = ({ snapshot }: Shown): AgentRun[] =>
-  conversationRuns(snapshot?.activeSession?.runs ?? []).filter(isUnderWay);
+  conversationRuns(snapshot?.activeSession?.runs ?? []).filter((run) => isUnderWay(run) && !isAgentsQuestion(run));
+
+/** The agent's question that goes with the last change: it is about the cards, or the mask, that this has brought. */
+export function questionOfLastChange(shown: Shown): AgentRun | undefined {
+  const change = shown.conversation?.vevaviHistory.entries.find(({ direction }) => direction === 'undo');
+  const isAbout = (run: AgentRun) =>
+    isMadeWithMask(shown, run) || (change && isAgentsEntry(change.id) && change.createdAt > run.createdAt);
+  return shown.snapshot?.activeSession?.runs.find((run) => isAgentsQuestion(run) && isAbout(run));
+}
 
 export const lastOrderOf = (shown: Shown): AgentRun | undefined =>
   [...openOrders(shown), ...askedOf(shown)].sort((one, other) => (orderedAt(one) < orderedAt(other) ? 1 : -1))[0];
@@ -56,7 +64,7 @@ export function hasGoneOnSince(shown: Shown): boolean {
 /** The cards keep their words, and they or the conversation offer what was paid for before it could be stopped. */
 export async function takeBackOrders(context: VevaviContext, orders: readonly AgentRun[]): Promise<void> {
   // Until everything has ended that was at work, seconds may pass. What waits for a yes has ordered nothing yet.
-  if (orders.some(({ status }) => status !== 'waiting_approval')) tellStopped(context);
+  if (!orders.every(isAsking)) tellStopped(context);
   await Promise.all(orders.map(({ id }) => context.agent.cancelRun(id)));
 }
 

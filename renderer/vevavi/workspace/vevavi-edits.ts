@@ -30,6 +30,7 @@ import {
   lastOrderedAt,
   lastOrderOf,
   openOrders,
+  questionOfLastChange,
   takeBackOrders,
   tellStopped,
 } from './take-back-orders.js';
@@ -56,6 +57,8 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
     if (isDirectGenerationRun(lastOrder) || !hasLeft) return;
   }
   const tellOrders = ordersOfCards(context);
+  const question = direction === 'undo' ? questionOfLastChange(context) : undefined;
+  if (question) await takeBackOrders(context, [question]);
   await takeSteps(context, direction, async (sessionId) => {
     const command = { type: `vevavi.${direction}`, sessionId } as const;
     const move = ownMoves.next(direction);
@@ -64,6 +67,9 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
     return undefined;
   });
   tellOrders();
+  // What stays, or may cost something, matters more.
+  const isTold = context.view.getState().unseenWork !== undefined;
+  if (question && !isTold) tellUnseenWork(context, context.t('agentError.cancelled.title'));
 }
 
 /** Shows what a step has changed in the prompt of a card in sight: its words stand at the selected card, also when it is closed. */
