@@ -16,15 +16,16 @@ export interface PlaceAtCard {
   growsUp: boolean;
   /** Higher, it would cover the bars of the canvas: it scrolls instead. */
   maxHeight: number;
-  /** How it has come to stand at its card. */
+  /** How it has come to stand at its card, and in which view. */
   bar: PlacedBar;
+  view: string;
   /** Something lies around it. */
   isLow: boolean;
 }
 
 /**
  * Where in the window a text is written: beside its card, which it leaves in sight, as it does what lies around that. It goes
- * along from where it was before. Nowhere while the card itself is out of sight.
+ * along from where it was before, and may take a better place in a view that is still the same. Nobody opens it out of sight.
  */
 export function placeAtCard(
   { flow, stage: { current: stage } }: Pick<VevaviContext, 'flow' | 'stage'>,
@@ -40,17 +41,18 @@ export function placeAtCard(
   // A new text becomes wider while it is written, until the user has chosen how wide it is.
   const cardWidth = drawn.data.width === undefined ? Math.max(drawnWidth, newCardSize.width) : drawnWidth;
   const card = onScreen({ ...corner, width: cardWidth }, viewport);
-  // Whoever looks elsewhere goes on writing.
-  if (!overlaps(card, { x: 0, y: 0, width, height })) return before;
+  if (!before && !overlaps(card, { x: 0, y: 0, width, height })) return undefined;
   const scene = { card, stage: { width, height }, others: cardsOnStage(flow, { width, height }, nodeId) };
   const costOf = (bar: Size) => placeBar({ ...scene, bar, side: 'bottom' }).cost + costOfLess(size, bar);
   const opened = before?.bar ?? cheapest(sizesFor(size), costOf);
   const prompt = { width: opened.width, height: opened.height, isOpened: true };
-  const bar = placeBars(scene, { prompt }, { stood: { prompt: before?.bar }, since: 'moving' }).prompt!;
+  const view = Object.values(viewport).join();
+  const since = view === before?.view ? 'still' : 'moving';
+  const bar = placeBars(scene, { prompt }, { stood: { prompt: before?.bar }, since }).prompt!;
   const end = bar.y + bar.height;
-  const isBeside = bar.y < card.y + card.height && end > card.y;
-  const isLower = before?.bar.at.side === bar.at.side ? before.growsUp : (bar.y + end) / 2 > height / 2;
-  const growsUp = isBeside ? isLower : end <= card.y;
+  const side = bar.openedAt?.side;
+  const isLower = side === 'top' || (side !== 'bottom' && (bar.y + end) / 2 > height / 2);
+  const growsUp = before && before.bar.openedAt === bar.openedAt ? before.growsUp : isLower;
   const room = growsUp ? end - barMargins.top : height - barMargins.bottom - bar.y;
   const isLow = before?.isLow ?? bar.height < size.height;
   return {
@@ -60,6 +62,7 @@ export function placeAtCard(
     growsUp,
     maxHeight: isLow ? bar.height : Math.max(room, bar.height),
     bar,
+    view,
     isLow,
   };
 }

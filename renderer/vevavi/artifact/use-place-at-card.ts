@@ -1,19 +1,12 @@
-import {
-  type CSSProperties,
-  type RefObject,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type CSSProperties, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { hear } from '../../app/ui/hear.js';
+import { glide } from '../node/place-bar-glide.js';
 import type { PlaceAtCard } from './place-at-card.js';
 import type { ViewerFrameProps } from './viewer-frame.js';
 
-/** Two turns of a wheel without a longer pause are one movement. */
-const wheelPauseMs = 200;
+/** Longer than between two turns of a wheel. */
+const restMs = 220;
 
 /** Keeps a dialog at its card, as long as it has a place there. */
 export function usePlaceAtCard(
@@ -21,7 +14,6 @@ export function usePlaceAtCard(
   placeFor: ViewerFrameProps['placeFor'],
 ): CSSProperties | undefined {
   const [place, setPlace] = useState<PlaceAtCard>();
-  const movedAt = useRef(Number.NEGATIVE_INFINITY);
   const put = useEffectEvent((before?: PlaceAtCard) => {
     const { offsetWidth: width = 0, offsetHeight: height = 0 } = dialog.current ?? {};
     if (placeFor) setPlace(placeFor({ width, height }, before));
@@ -31,26 +23,35 @@ export function usePlaceAtCard(
     return hear(window, { resize: () => put() });
   }, []);
 
-  const goAlong = useEffectEvent(() => {
-    movedAt.current = performance.now();
-    put(place);
-  });
+  const goAlong = useEffectEvent(() => flushSync(() => put(place)));
   const isPlaced = place !== undefined && placeFor !== undefined;
   useEffect(() => {
     if (!isPlaced) return undefined;
     const view = document.querySelector('.react-flow__viewport');
+    let moving: ReturnType<typeof setTimeout> | undefined;
+    const rest = () => {
+      moving = undefined;
+      const { current: element } = dialog;
+      const from = element?.getBoundingClientRect();
+      goAlong();
+      if (element && from) glide(element, from, element.getBoundingClientRect());
+    };
     // In the same frame as the canvas.
-    const observer = new MutationObserver(() => flushSync(goAlong));
+    const observer = new MutationObserver(() => {
+      clearTimeout(moving);
+      moving = setTimeout(rest, restMs);
+      goAlong();
+    });
     if (view) observer.observe(view, { attributeFilter: ['style'] });
     // It comes under the pointer while somebody scrolls, and the canvas must go on.
     const wheel = (event: WheelEvent) => {
-      const isMovingOn = event.timeStamp - movedAt.current < wheelPauseMs;
-      if (!isMovingOn && !event.ctrlKey && event.target instanceof Element && scrolls(event.target)) return;
+      if (!moving && !event.ctrlKey && event.target instanceof Element && scrolls(event.target)) return;
       event.preventDefault();
       view?.dispatchEvent(new WheelEvent(event.type, event));
     };
     const stop = hear(dialog.current, { wheel }, { passive: false });
     return () => {
+      clearTimeout(moving);
       observer.disconnect();
       stop();
     };

@@ -24,6 +24,7 @@ import {
   placeBars,
   promptRoom,
 } from './place-bar.js';
+import { glide } from './place-bar-glide.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 import { whenViewRests } from './when-view-rests.js';
 
@@ -88,6 +89,7 @@ function NodeBar({
   useBarInTabOrder(bar, nodeId, foldPrompt);
   useOwnScrolling(bar);
   useMenuOfCard(bar, nodeId);
+  useGliding(bar, place);
   const isFolded = place?.isFolded ?? false;
   const wasFolded = useRef(isFolded);
   useLayoutEffect(() => {
@@ -151,6 +153,16 @@ function useOwnScrolling(bar: RefObject<HTMLElement | null>): void {
   }, [bar]);
 }
 
+/** What stands open takes another place only at rest, and is seen going there. */
+function useGliding(bar: RefObject<HTMLElement | null>, place: PlacedBars[BarName]): void {
+  const last = useRef(place);
+  useLayoutEffect(() => {
+    const { current: from } = last;
+    last.current = place;
+    if (from?.openedAt && place?.openedAt && from.openedAt !== place.openedAt) glide(bar.current, from, place);
+  });
+}
+
 function useMenuOfCard(bar: RefObject<HTMLElement | null>, nodeId: string): void {
   useLayoutEffect(() => {
     const contextmenu = (event: MouseEvent) => {
@@ -170,16 +182,16 @@ function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
   // A card that comes is measured after it was drawn.
   useNodesStore(({ nodes }) => nodes);
   const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
-  const { transform, width, height } = useViewportStore();
+  const seen = useViewportStore();
   const restsAt = useRestingView(stores.viewportStore);
   const map = useOpenMap();
   const isDragged = useVevaviView(({ cardsDragged }) => cardsDragged);
   const chosen = useRef<{ at?: string; restsAt?: string; size?: string; bars: PlacedBars }>({ bars: {} });
-  const [x, y, zoom] = transform;
-  const isMoving = restsAt !== transform.join();
+  const [x, y, zoom] = seen.transform;
+  const isMoving = restsAt !== partSeen(seen);
   const card = node && placeOf(node);
-  const at = [width, height, card?.x, card?.y].join();
-  const view = { nodeId, viewport: { x, y, zoom }, stage: { width, height } };
+  const at = [card?.x, card?.y].join();
+  const view = { nodeId, viewport: { x, y, zoom }, stage: { width: seen.width, height: seen.height } };
   const size = [card?.width, card?.height].join();
   const { current: last } = chosen;
   const sinceRest = at !== last.at ? 'moved' : restsAt !== last.restsAt ? 'rests' : undefined;
@@ -205,12 +217,18 @@ const cardsOf = ({ nodesStore, edgesStore }: ReactFlowStoreApi<ProjectedNode, Dr
   edges: edgesStore.getState().edges,
 });
 
+type ViewportStore = ReactFlowStoreApi['viewportStore'];
+
 /** The view, as long as it does not move. */
-function useRestingView(viewportStore: ReactFlowStoreApi['viewportStore']): string {
+function useRestingView(viewportStore: ViewportStore): string {
   const [restsAt, setRestsAt] = useState('');
   useLayoutEffect(
-    () => whenViewRests(viewportStore, () => setRestsAt(viewportStore.getState().transform.join())),
+    () => whenViewRests(viewportStore, () => setRestsAt(partSeen(viewportStore.getState()))),
     [viewportStore],
   );
   return restsAt;
 }
+
+/** A window that becomes smaller moves the view as well. */
+const partSeen = ({ transform, width, height }: ReturnType<ViewportStore['getState']>) =>
+  [...transform, width, height].join();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
-import { overlaps } from '../rules/rectangles.js';
+import { coveredShare, overlaps } from '../rules/rectangles.js';
 import { type BarPlace, foldedBar, type PlacedBars, placeBar, placeBars, promptRoom } from './place-bar.js';
 
 const stage = { width: 1_000, height: 800 };
@@ -134,9 +134,7 @@ test.each(Object.entries(met))('%s', (_name, { card, others, sizes, stands }) =>
   const placed = placeBars(scene, sizes, afresh);
   const bars = Object.entries(placed);
   expect(
-    Object.fromEntries(
-      bars.map(([of, { at, isFolded }]) => [of, `${isFolded ? 'button' : 'line'} at ${'of' in at && at.of}`]),
-    ),
+    Object.fromEntries(bars.map(([of, { at, isFolded }]) => [of, `${isFolded ? 'button' : 'line'} at ${at?.of}`])),
   ).toEqual(stands);
   expect(others.filter((one) => bars.some(([, bar]) => overlaps(one, bar, -3)))).toEqual([]);
   for (const since of ['still', 'moving', 'moved'] as const) {
@@ -267,34 +265,64 @@ function storyboard(zoom: number): Rectangle[] {
   return rows.flatMap(({ y, height }) => columns.map((x) => at(x, 400 + (y - 301) * zoom, 300 * zoom, height * zoom)));
 }
 
+/** How far the edges move that move furthest. */
+function wayOf(from: Rectangle, to: Rectangle): number {
+  const [x, y] = [from.x - to.x, from.y - to.y];
+  const [right, bottom] = [x + from.width - to.width, y + from.height - to.height];
+  return Math.max(Math.abs(x), Math.abs(right)) + Math.max(Math.abs(y), Math.abs(bottom));
+}
+
 test.each([1, 0.6, 0.4])(
-  'what is opened in a storyboard seen at %d stands at its card, and is there again after a pinch',
+  'what is opened in a storyboard seen at %d goes along with the hand that moves the view, and never leaps',
   (zoom) => {
-    const isWithin = ({ x, y, width, height }: Rectangle) =>
-      x >= 0 && y >= 0 && x + width <= 1_000 && y + height <= 800;
-    for (const height of [144, 207]) {
-      const sizes = { prompt: { width: 432, height, isOpened: true }, tools: tools.bar };
-      for (const index of storyboard(zoom).keys()) {
-        const seen = (at: number) => {
-          const cards = storyboard(at);
-          return { card: cards[index]!, others: cards.toSpliced(index, 1), stage };
-        };
-        if (!isWithin(seen(zoom).card)) continue;
-        const first = placeBars(seen(zoom), sizes, afresh);
+    const stageEdges = { x: 0, y: 0, ...stage };
+    const steps = Array.from({ length: 240 }, (_, step) => Math.sin((step / 120) * Math.PI));
+    const hands = [
+      (step: number) => ({ factor: 2.5 ** step, x: 0, y: 0 }),
+      (step: number) => ({ factor: 1, x: 900 * step, y: 0 }),
+      (step: number) => ({ factor: 1, x: -500 * step, y: 700 * step }),
+    ];
+    for (const index of storyboard(zoom).keys()) {
+      const seen = ({ factor, x, y }: Point & { factor: number }) => {
+        const cards = storyboard(zoom * factor).map((card) => ({ ...card, x: card.x + x, y: card.y + y }));
+        return { card: cards[index]!, others: cards.toSpliced(index, 1), stage };
+      };
+      const sizes = { prompt: { width: 432, height: index % 2 ? 144 : 207, isOpened: true }, tools: tools.bar };
+      let scene = seen({ factor: 1, x: 0, y: 0 });
+      if (coveredShare(scene.card, stageEdges) < 1) continue;
+      const first = placeBars(scene, sizes, afresh);
+      expect(overlaps(scene.card, first.prompt!)).toBe(false);
+      expect(overlaps(scene.card, first.prompt!, 34)).toBe(true);
+      for (const hand of hands) {
         let stood = first;
-        for (const factor of [1, 1.3, 1.8, 2.5, 1.8, 1.3, 1, 0.7, 1]) {
-          stood = placeBars(seen(zoom * factor), sizes, { stood, since: 'moving' });
-          const { card } = seen(zoom * factor);
-          if (!isWithin(card)) continue;
-          expect(isWithin(stood.prompt!)).toBe(true);
-          expect(overlaps(card, stood.prompt!)).toBe(false);
-          expect(overlaps(card, stood.prompt!, 34)).toBe(true);
+        for (const step of [...steps, 0]) {
+          const [next, { prompt }] = [seen(hand(step)), stood];
+          stood = placeBars(next, sizes, { stood, since: 'moving' });
+          expect(coveredShare(stood.prompt!, stageEdges)).toBeCloseTo(1);
+          expect(wayOf(prompt!, stood.prompt!)).toBeLessThan(2 * wayOf(scene.card, next.card) + 1);
+          scene = next;
         }
         expect(stood.prompt).toEqual(first.prompt);
       }
     }
   },
 );
+
+test('an open prompt leaves a card that it hides once the view rests, and stays where it has gone', () => {
+  const sizes = { prompt: { ...opened.bar, isOpened: true }, tools: tools.bar };
+  const seen = (y: number) => ({ stage, others: [at(60, 100, 150, 120)], card: at(400, y) });
+  let stood = placeBars(seen(250), sizes, afresh);
+  const rest = (y: number) => {
+    stood = placeBars(seen(y), sizes, { stood, since: 'moving' });
+    stood = placeBars(seen(y), sizes, { stood, since: 'rests' });
+    expect(coveredShare(seen(y).card, stood.prompt!)).toBeLessThan(0.5);
+    expect(overlaps(stood.tools!, stood.prompt!)).toBe(false);
+    return stood.prompt!.y < y ? 'above' : 'below';
+  };
+  expect([250, 400, 500].map(rest)).toEqual(['below', 'below', 'below']);
+  expect([580, 500, 580, 400].map(rest)).toEqual(['above', 'above', 'above', 'above']);
+  expect([100, 250].map(rest)).toEqual(['below', 'below']);
+});
 
 test('what is opened at a card keeps off the open map of the canvas', () => {
   const [card, map] = [at(47, 540, 108, 60), at(16, 665, 220, 133)];
@@ -327,39 +355,6 @@ test('a prompt above its card stays at that while words come and go in it', () =
     stood = placeBars(scene, { prompt: { width: 432, height, isOpened: true } }, { stood, since: 'still' });
     expect(stood.prompt!.y + height).toBe(467);
   }
-});
-
-test('an open prompt goes along with its card, and is at its other side only where the view ends', () => {
-  const sizes = { prompt: { ...opened.bar, isOpened: true }, tools: tools.bar };
-  const scene = { stage, others: [at(60, 100, 150, 120)] };
-  let stood = placeBars({ ...scene, card: at(400, 250) }, sizes, afresh);
-  const pan = (from: number, to: number) => {
-    const distances = new Set<number>();
-    const sides = new Set<boolean>();
-    for (let y = from; y !== to; y += Math.sign(to - from) * 10) {
-      const card = at(400, y);
-      stood = placeBars({ ...scene, card }, sizes, { stood, since: 'moving' });
-      distances.add(Math.round(stood.prompt!.y - y));
-      sides.add(stood.prompt!.y < y);
-      expect(overlaps(card, stood.prompt!)).toBe(false);
-      expect(overlaps(stood.tools!, stood.prompt!)).toBe(false);
-    }
-    const rested = placeBars({ ...scene, card: at(400, to) }, sizes, { stood, since: 'rests' });
-    expect(rested.prompt!.y - to).toBeCloseTo([...distances].at(-1)!);
-    return { distances: distances.size, sides: [...sides] };
-  };
-  expect(pan(250, 400)).toEqual({ distances: 1, sides: [false] });
-  expect(pan(400, 600).sides).toEqual([false, true]);
-  expect(pan(600, 300).sides).toEqual([true, false]);
-
-  // Beside the controls of the view there would be room for a moment.
-  stood = placeBars({ ...scene, card: at(150, 250) }, sizes, afresh);
-  const places = new Set<number>();
-  for (let y = 250; y < 600; y += 10) {
-    stood = placeBars({ ...scene, card: at(150, y) }, sizes, { stood, since: 'moving' });
-    places.add(Math.round(stood.prompt!.x));
-  }
-  expect(places.size).toBeLessThanOrEqual(2);
 });
 
 test('a prompt opens below its card, where its line was pressed, beside the controls of the view', () => {

@@ -13,8 +13,10 @@ const onEdgeOfCard = 2.5;
 const onMiddleOfCard = 2;
 /** What it costs to hide the very card, or to lie under the map. */
 const onOwnCard = 1_000;
-/** How much better another side has to be for what stands open while its card is moved. */
+/** How much better another place has to be for what stands open at a card that was moved. */
 const worthMoving = 1;
+/** Otherwise it leaves its place only where it hides most of what is in sight of the card. */
+const worthLeaving = 1.5 * onOwnCard;
 /** What nobody has called still belongs to its card here, beside its tools if those do. */
 const mostDistances = { card: 60, tools: 110, button: 26 };
 /** A bar that is closer than this to another card seems to belong to that one. */
@@ -115,13 +117,11 @@ const placesOnCard = [
 export type BarName = 'prompt' | 'tools';
 export type BarSizes = Partial<Record<BarName, BarSize>>;
 export interface PlacedBar extends Rectangle {
-  at: Standing | OpenStanding;
+  /** While it is not open. */
+  at?: Standing;
   /** Whether only its button shows. */
   isFolded?: boolean;
-  /**
-   * Where the user has opened it. It comes back there as soon as it has room, and so do the question about an order that was
-   * given with it and the prompt after that.
-   */
+  /** The question about an order that was given with an open one comes back there, and so does the prompt after that. */
   openedAt?: OpenStanding;
 }
 /** What has become of the card and the view since bars were placed: the view may move, or rest elsewhere. */
@@ -139,19 +139,20 @@ export function placeBars(
   { stood, since }: { stood: PlacedBars; since: Since },
 ): PlacedBars {
   const { others = [] } = scene;
-  const place = (name: BarName, around: Pick<BarPlace, 'others' | 'tools'>, opened?: PlacedBar) => {
+  const place = (name: BarName, around: Pick<BarPlace, 'others' | 'tools'>) => {
     const [bar, before] = [sizes[name], stood[name]];
     if (!bar) return undefined;
     const wish: BarPlace = { ...scene, ...around, bar, side: name === 'tools' ? 'top' : 'bottom' };
-    if (bar.isOpened) return placeOpened(wish, { before, since });
+    const isInView = overlaps(scene.card, { x: 0, y: 0, ...scene.stage });
+    // Whoever looks elsewhere goes on writing.
+    if (bar.isOpened && (isInView || before?.openedAt)) return placeOpened(wish, { last: before?.openedAt, since });
     const kept = before && goneAlong(before, wish);
-    if (!isInView(wish)) return outOfSight(kept ?? standAt(usualPlace(wish.side), bar, wish));
-    const goesAlong = since === 'moving' && !(kept && opened && overlaps(kept, opened));
-    return kept && goesAlong ? kept : placeUncalled(wish, { kept, since });
+    if (!isInView) return outOfSight(kept ?? standAt(usualPlace(wish.side), bar, wish));
+    return kept && since === 'moving' ? kept : placeUncalled(wish, { kept, since });
   };
   if (sizes.prompt?.isOpened) {
     const opened = place('prompt', { others })!;
-    const tools = place('tools', { others: [...others, opened] }, opened);
+    const tools = place('tools', { others: [...others, opened] });
     return { ...(tools && { tools }), prompt: opened };
   }
   const tools = place('tools', { others });
@@ -172,34 +173,25 @@ const standAt = (at: Standing, bar: BarSize, wish: BarPlace): PlacedBar => ({
 
 /** The bar where it stood at its card, which may have moved. One that was open comes anew. */
 const goneAlong = ({ at, isFolded, width, height }: PlacedBar, wish: BarPlace): PlacedBar | undefined => {
-  if (isOpen(at)) return undefined;
+  if (!at) return undefined;
   return isFolded ? asButton(at, { width, height }, wish) : standAt(at, wish.bar, wish);
 };
-
-const isOpen = (at: PlacedBar['at']): at is OpenStanding => 'height' in at;
 
 const asButton = (at: Standing, button: Size, wish: BarPlace): PlacedBar => ({
   ...standAt(at, button, wish),
   isFolded: true,
 });
 
-/** An open bar stays at its side of the card while the view leaves room there, and whatever is written in it. */
-function placeOpened(wish: BarPlace, { before, since }: { before?: PlacedBar; since: Since }): PlacedBar {
-  const { card, bar, map } = wish;
-  const openedAt = before?.openedAt;
-  const last = before && isOpen(before.at) ? before.at : openedAt;
-  const placed = (at: OpenStanding, from = openedAt ?? at): PlacedBar => {
-    const place = { ...bar, ...openPointOf(at, wish), at, openedAt: from };
-    return isInView(wish) ? place : outOfSight(place);
-  };
-  if (last && since === 'still') {
-    const grown = placed(last);
-    if (coveredShare(card, grown) < 0.5 && !isUnder(map, grown)) return grown;
-  }
+/**
+ * An open bar goes along at its side of the card while the view moves, and is pushed along the edges of the stage. Only at rest
+ * it may take a better place.
+ */
+function placeOpened(wish: BarPlace, { last, since }: { last?: OpenStanding; since: Since }): PlacedBar {
+  const stand = (openedAt: OpenStanding) => ({ ...wish.bar, ...openPointOf(openedAt, wish), openedAt });
+  if (last && since === 'moving') return stand(last);
   const { at, cost } = bestWhenOpened(wish);
-  const most = since === 'moved' ? cost + worthMoving : onOwnCard;
-  const kept = [openedAt, last].find((one) => one && costOfOpened(one, wish) < most);
-  return kept || since !== 'moved' ? placed(kept ?? at) : placed(at, at);
+  const worth = since === 'moved' ? worthMoving : worthLeaving;
+  return stand(last && costOfOpened(last, wish) < cost + worth ? last : at);
 }
 
 /**
@@ -223,8 +215,6 @@ function placeUncalled(wish: BarPlace, { kept, since }: { kept?: PlacedBar; sinc
   const onCard = cheapest(placesOnCard, { ...folded, bar: smallButton }, costOnCard);
   return asButton(onCard ?? usualPlace(wish.side), smallButton, wish);
 }
-
-const isInView = ({ card, stage }: BarPlace) => overlaps(card, { x: 0, y: 0, ...stage });
 
 const isClear = (place: Rectangle, wish: BarPlace) =>
   !isOverOwn(place, wish) &&
@@ -286,13 +276,20 @@ function bestWhenOpened(wish: BarPlace): { at: OpenStanding; cost: number } {
   const places = sides.flatMap((side) => shares.map((share) => ({ side, share, height: bar.height })));
   const best = cheapest(places, wish, costOfOpened)!;
   // From then on it goes along with the card, whatever the edges of the stage had to do with its place.
-  const { x, y } = openPointOf(best, wish);
+  const { x, y } = withinEdges(best, wish);
   const isBeside = best.side === 'right' || best.side === 'left';
   const share = isBeside ? shareOf(y, card.y, card.height, bar.height) : shareOf(x, card.x, card.width, bar.width);
   return { at: { ...best, share }, cost: costOfOpened(best, wish) };
 }
 
-function openPointOf({ side, share, height }: OpenStanding, { card, bar, stage }: BarPlace): Point {
+function openPointOf(at: OpenStanding, wish: BarPlace): Point {
+  const { x, y } = withinEdges(at, wish);
+  // Pushed into the corner where the controls of the view are, it goes round them and does not leap over them.
+  const aside = Math.max(0, Math.min(viewControls.width - x, y - within(wish.stage, { x, y }, wish.bar).y));
+  return { x: x + aside, y: y - aside };
+}
+
+function withinEdges({ side, share, height }: OpenStanding, { card, bar, stage }: BarPlace): Point {
   const x = atShare(share, card.x, card.width, bar.width);
   const y = atShare(share, card.y, card.height, height);
   const point = {
@@ -301,8 +298,8 @@ function openPointOf({ side, share, height }: OpenStanding, { card, bar, stage }
     right: { x: card.x + card.width + 2 * barDistance, y },
     left: { x: card.x - 2 * barDistance - bar.width, y },
   }[side];
-  const above = within(stage, point, bar);
-  return above.x < viewControls.width ? above : within(stage, point, bar, viewControls.bottom);
+  const hasRoomBesideControls = stage.width - barMargins.side - bar.width >= viewControls.width;
+  return within(stage, point, bar, hasRoomBesideControls ? viewControls.bottom : barMargins.bottom);
 }
 
 const atShare = (share: number, start: number, length: number, size: number) =>
@@ -354,12 +351,13 @@ function costOfLine(at: Standing, wish: BarPlace): number {
 }
 
 function costOfOpened(at: OpenStanding, wish: BarPlace): number {
-  const { card, bar, map, others = [] } = wish;
+  const { card, bar, map, stage, others = [] } = wish;
   const place = { ...bar, ...openPointOf(at, wish) };
-  const isOnOwn = overlaps(withItsParts(card), place) || isUnder(map, place);
-  const onOwn = isOnOwn ? onOwnCard * (1 + coveredShare(card, place)) : 0;
+  const hidden = coveredShare(card, place) / (coveredShare(card, { x: 0, y: 0, ...stage }) || 1);
+  const onOwn = overlaps(withItsParts(card), place) ? onOwnCard * (1 + hidden) : 0;
+  const underMap = isUnder(map, place) ? 2 * onOwnCard : 0;
   // Far along one side it seems less to be at its card than in the middle of another.
-  return onOwn + hiddenBy(place, others) + sides.indexOf(at.side) / 2 + 8 * (at.share - 0.5) ** 2;
+  return onOwn + underMap + hiddenBy(place, others) + sides.indexOf(at.side) / 2 + 8 * (at.share - 0.5) ** 2;
 }
 
 /** How much it looks as if something lay on other cards. Already an edge does, and many small ones count as one large one. */
