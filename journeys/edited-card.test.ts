@@ -23,6 +23,17 @@ test('what another program wrote into the file of a card is on the canvas, and t
   await user.cards('A jar by the window').waitFor();
   expect(await user.cards().count()).toBe(1);
   expect(readFileSync(file, 'utf8').trim()).toBe('A jar by the window');
+
+  // What was written becomes a version before another one is shown. Undo leads back to it, and not to what was done before.
+  const text = user.page.getByLabel(user.reads('artifact.textEditorLabel'));
+  await text.fill('One jar');
+  await user.press('node.revisions.setCurrent');
+  await expect.poll(() => text.inputValue()).toBe('Two jars, and a cup');
+  await user.page.keyboard.press('Control+z');
+  await expect.poll(() => text.inputValue()).toBe('One jar');
+  await user.page.keyboard.press('Control+z');
+  await user.page.keyboard.press('Control+y');
+  await expect.poll(() => text.inputValue()).toBe('Two jars, and a cup');
   expect(application.readTroubles()).toEqual([]);
 });
 

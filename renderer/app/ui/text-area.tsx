@@ -38,7 +38,7 @@ export function TextArea({ value, begunFrom = value, ref, ...attributes }: TextA
 function hearSteps(field: HTMLTextAreaElement, steps: TextSteps): () => void {
   const take = (direction: 'undo' | 'redo') => {
     const step = steps.take(direction);
-    if (!step) return;
+    if (!step) return false;
     // React takes no note of a text that was set as the value.
     field.setRangeText(step.text, 0, field.value.length);
     field.setSelectionRange(step.caret, step.caret);
@@ -48,13 +48,13 @@ function hearSteps(field: HTMLTextAreaElement, steps: TextSteps): () => void {
       field.focus();
     }
     field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    return true;
   };
   return hear(field, {
     keydown(event) {
       const direction = event.isComposing ? undefined : stepOfKey(event);
-      if (!direction) return;
-      event.preventDefault();
-      take(direction);
+      // With no step left in the text, the keys may mean what is around it.
+      if (direction && take(direction)) event.preventDefault();
     },
     beforeinput(event) {
       if (!event.inputType.startsWith('history')) return;

@@ -13,6 +13,7 @@ const actions: ArtifactActions = {
   copyToClipboard: done,
   setCurrentRevision: done,
   showPresent() {},
+  stepVersion() {},
   tellKeptText() {},
   writeText: done,
 };

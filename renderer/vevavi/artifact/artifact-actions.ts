@@ -1,6 +1,7 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
-import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { VevaviHistoryEntry, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { isAgentsEntry, madeAt } from '../../../shared/vevavi/history-entries.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { ArtifactPreview } from '../context/artifact-preview.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -17,7 +18,7 @@ export type ArtifactActions = ReturnType<typeof artifactActions>;
 export function openNode(
   { view, conversation, invoke }: VevaviContext,
   node: VevaviNode,
-  how: Pick<ArtifactPreview, 'historyOnly' | 'plays'> = {},
+  how: Pick<ArtifactPreview, 'historyOnly' | 'choices' | 'plays'> = {},
 ): void {
   if (node.kind === 'group' && node.data.collapsed && conversation) {
     const { id: sessionId } = conversation;
@@ -31,11 +32,25 @@ export function openNode(
 
 /** What the viewer can do with files. The actions read the context when they are called. */
 export function artifactActions(context: VevaviContext) {
-  const showPresent = (nodeId: string) => {
+  const showPresent = (nodeId: string, choice?: string) => {
     const { preview } = context.view.getState();
     const node = context.conversation?.nodes.find(({ id }) => id === nodeId);
-    if (node && preview?.node?.id === nodeId) openNode(context, node, { historyOnly: preview.historyOnly });
+    if (!node || preview?.node?.id !== nodeId) return;
+    const { historyOnly, choices = [] } = preview;
+    openNode(context, node, { historyOnly, choices: choice ? [...choices, choice] : choices });
   };
+  const nextStep = (direction: VevaviHistoryEntry['direction']) =>
+    context.conversation?.vevaviHistory.entries.find((entry) => entry.direction === direction);
+  const stepVersion = async (direction: VevaviHistoryEntry['direction']) => {
+    const { activeSessionId, invoke, view } = context;
+    const { current: sessionId } = activeSessionId;
+    const { node, choices } = view.getState().preview ?? {};
+    const step = nextStep(direction);
+    if (!sessionId || !node || !step || !choices?.includes(madeAt(step))) return;
+    const answer = await invoke({ type: 'vevavi.history.restore', sessionId, revisionId: step.id, direction });
+    if (answer) showPresent(node.id);
+  };
+  let lastStep = Promise.resolve();
   return {
     /** Shows the version that the card has now, in the viewer that is open for it. */
     showPresent,
@@ -47,9 +62,18 @@ export function artifactActions(context: VevaviContext) {
       const { activeSessionId, invoke } = context;
       const { current: sessionId } = activeSessionId;
       if (!sessionId) return false;
+      const before = nextStep('undo')?.id;
       const answer = await invoke({ type: 'vevavi.node.revision.setCurrent', sessionId, nodeId, revisionId });
-      if (answer) showPresent(nodeId);
+      const made = nextStep('undo');
+      const isOwn = made !== undefined && made.id !== before && !isAgentsEntry(made.id);
+      if (answer) showPresent(nodeId, isOwn ? madeAt(made) : undefined);
       return Boolean(answer);
+    },
+
+    /** Takes back that a version was chosen in the open viewer, or redoes it, if that is the next step. */
+    stepVersion(direction: VevaviHistoryEntry['direction']) {
+      // A quick second press must not mean the same step again.
+      lastStep = lastStep.then(() => stepVersion(direction));
     },
 
     async writeText(nodeId: string, text: string) {

@@ -67,7 +67,18 @@ function TextDialog({
       onClose={() => void close()}
     >
       <TextNodeEditor writing={writing} />
-      {historyOnly && <NodeRevisionsPanel node={node} onSetCurrentRevision={actions.setCurrentRevision} />}
+      {historyOnly && (
+        <NodeRevisionsPanel
+          node={node}
+          onSetCurrentRevision={async (...version) =>
+            (await writing.saveWritten()) && actions.setCurrentRevision(...version)
+          }
+          onStep={(direction) => {
+            // The words were written after the choice.
+            if (!writing.isWritten) actions.stepVersion(direction);
+          }}
+        />
+      )}
     </ViewerFrame>
   );
 }

@@ -52,7 +52,11 @@ const canExport = (item?: ArtifactItem) => item?.exportToken !== undefined;
 /** The versions of a card, or the facts of a material. */
 function Beside({ node, historyOnly, details, actions }: ArtifactDialogProps): ReactNode {
   const { t } = useLocale();
-  if (node) return historyOnly && <NodeRevisionsPanel node={node} onSetCurrentRevision={actions.setCurrentRevision} />;
+  const { setCurrentRevision, stepVersion } = actions;
+  if (node)
+    return (
+      historyOnly && <NodeRevisionsPanel node={node} onSetCurrentRevision={setCurrentRevision} onStep={stepVersion} />
+    );
   return (
     <aside className="viewer__side" aria-label={t('artifact.materialDetails')}>
       <h3>{t('artifact.materialDetails')}</h3>

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -6,6 +6,8 @@ import { claimFocus } from '../../app/ui/claim-focus.js';
 import { DetailRow } from '../../app/ui/detail-row.js';
 import { Fold } from '../../app/ui/fold.js';
 import { formatByteSize } from '../../app/ui/format-byte-size.js';
+import { hear } from '../../app/ui/hear.js';
+import { stepOfKey } from '../../app/ui/pressed-key.js';
 
 /** Answers whether the card has changed. */
 type SetCurrentRevision = (nodeId: string, revisionId: string) => Promise<boolean>;
@@ -13,11 +15,21 @@ type SetCurrentRevision = (nodeId: string, revisionId: string) => Promise<boolea
 export function NodeRevisionsPanel({
   node,
   onSetCurrentRevision,
+  onStep,
 }: {
   node: VevaviNode;
   onSetCurrentRevision: SetCurrentRevision;
+  onStep(direction: 'undo' | 'redo'): void;
 }): ReactNode {
   const { t } = useLocale();
+  const keydown = useEffectEvent((event: KeyboardEvent) => {
+    const direction = stepOfKey(event);
+    if (!direction) return;
+    event.preventDefault();
+    // Whoever holds the key in a text means its words alone.
+    if (!event.repeat) onStep(direction);
+  });
+  useEffect(() => hear(window, { keydown }), []);
   const [changed, setChanged] = useState(false);
   const count = node.file?.revisions.length ?? 0;
   return (

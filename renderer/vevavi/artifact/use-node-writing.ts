@@ -46,7 +46,8 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText) {
     if (done) change({ text: newest.current.writing?.text ?? text, over: sent });
     return done;
   };
-  const isReplaced = shown !== undefined && isUnsaved(shown) && shown.over !== stored.trim();
+  const isWritten = shown !== undefined && isUnsaved(shown);
+  const isReplaced = isWritten && shown.over !== stored.trim();
   const offered = earlier.at(-1);
   const others = earlier.slice(0, -1);
   return {
@@ -56,8 +57,12 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText) {
     state,
     /** Somebody has deleted all that the card says, which it goes on saying until there is something else. */
     isEmptied: !text.trim() && stored.trim() !== '',
+    /** The card does not hold yet what was written. */
+    isWritten,
     write,
     save,
+    /** Before another version takes its place, what was written becomes one, too. */
+    saveWritten: async () => !isWritten || save(),
     /**
      * Saves what is unsaved before the editor closes. False: that failed, and the text is better looked at first. Whoever asks
      * again then wants to go. What has changed elsewhere is only replaced on purpose.

@@ -11,6 +11,8 @@ export interface ArtifactPreview {
   plays?: boolean;
   /** The versions of the card stand beside it. */
   historyOnly?: boolean;
+  /** When versions were chosen in this viewer. Undo takes that back there, and nothing else that is behind it. */
+  choices?: readonly string[];
   /** The card has got another version since the viewer was opened. */
   isOutdated?: boolean;
 }
