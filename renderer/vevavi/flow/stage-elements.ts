@@ -14,6 +14,12 @@ export function promptElement(nodeId: string): HTMLElement | undefined {
   return document.querySelector<HTMLElement>(`${bar} .generation-bar ${fields}`) ?? undefined;
 }
 
+/** The words of a closed prompt at its marked card, unless there was only room for their button. */
+export function promptLine(nodeId: string): HTMLElement | undefined {
+  const bar = `.node-bar[data-id~="${CSS.escape(nodeId)}"]:not(.is-folded)`;
+  return document.querySelector<HTMLElement>(`${bar} .folded-prompt > .cut`) ?? undefined;
+}
+
 /** The topmost card at the point; where something else lies above, the first one whose rectangle holds it. */
 export function nodeIdAtPoint({ x, y }: Point, accepts: (nodeId: string) => boolean = () => true): string | undefined {
   const accepted = (element: Element | null | undefined) => {

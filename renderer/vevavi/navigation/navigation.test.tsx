@@ -136,12 +136,17 @@ test('each press of Escape ends one thing: what was opened last, then the marks,
   }
 });
 
-test('a restored card comes back selected', async () => {
-  const gone = sampleNode({ id: 'gone', data: { title: 'Old harbour' }, trashedAt: '2030-01-01T00:00:00.000Z' });
+test('a restored card comes back selected, and is led to where it lies out of sight', async () => {
+  const draft = { title: '', items: undefined, draft: { requestedKind: 'image', prompt: 'Old harbour' } } as const;
+  const trashedAt = '2030-01-01T00:00:00.000Z';
+  const gone = sampleNode({ id: 'gone', position: { x: 9_000, y: 0 }, data: draft, trashedAt });
   const page = await openVevavi({ nodes, trash: [gone] });
+  const view = () => page.container.querySelector('.react-flow__viewport')?.getAttribute('style');
+  const before = view();
   await page.user.press('Trash');
   await page.settle();
-  const entry = page.user.button('Old harbour');
+  const entry = page.user.button('Image draft');
+  expect(entry.textContent).toContain('Old harbour');
   await act(async () => {
     // A double click is meant as one.
     entry.click();
@@ -149,7 +154,8 @@ test('a restored card comes back selected', async () => {
   });
   await page.settle();
   expect(page.sent('vevavi.node.restore')).toMatchObject([{ nodeIds: ['gone'] }]);
-  expect(page.selected()).toEqual(['gone']);
+  expect([page.selected(), view()]).toEqual([['gone'], before]);
+  expect(page.container.querySelector('.stage__notice')?.textContent).toMatch(/is back, out of sight.*Show/);
   const isMarked = () => page.card('gone').className.includes('is-recently-restored');
   expect(isMarked()).toBe(true);
   await vi.waitFor(

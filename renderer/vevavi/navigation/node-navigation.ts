@@ -138,8 +138,7 @@ export async function goOnWithCards(
       const { flow, stage, conversation } = context;
       const came = new Set(cameIds);
       const hasOthers = conversation?.nodes.some(({ id, kind }) => !came.has(id) && kind !== 'operation');
-      // What undo, redo or the trash brings back is seen as it was.
-      if (!since || hasOthers || !flow || !stage.current) return;
+      if (hasOthers || !flow || !stage.current) return;
       if (zoomToSee(flow, stage.current, nodeIds) < flow.getZoom()) await showCards(context, nodeIds);
     });
   }
@@ -182,22 +181,4 @@ export async function toggleTrash(context: VevaviContext): Promise<void> {
   // The user may have gone to another canvas meanwhile.
   const isSame = snapshot?.activeSessionId === conversation.id && activeSessionId.current === conversation.id;
   view.update({ trashLoading: false, ...(isSame && { trashOpen: true }) });
-}
-
-export const restoredNodeHighlightMs = 1200;
-
-/** The node that is on its way back. To ask for it once more is the second half of a double click, and would fail. */
-let returningNodeId: string | undefined;
-
-export async function restoreNode(context: VevaviContext, nodeId: string): Promise<void> {
-  const { conversation, view, invoke } = context;
-  if (!conversation || returningNodeId === nodeId) return;
-  returningNodeId = nodeId;
-  const restored = await invoke({ type: 'vevavi.node.restore', sessionId: conversation.id, nodeIds: [nodeId] });
-  returningNodeId = undefined;
-  if (!restored?.nodeIds?.includes(nodeId)) return;
-  view.update({ trashOpen: false, recentlyRestoredNodeId: nodeId });
-  const isLast = () => view.getState().recentlyRestoredNodeId === nodeId;
-  setTimeout(() => isLast() && view.update({ recentlyRestoredNodeId: undefined }), restoredNodeHighlightMs);
-  await goOnWithCards(context, [nodeId]);
 }

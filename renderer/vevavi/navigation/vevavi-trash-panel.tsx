@@ -2,9 +2,11 @@ import { textLanguage } from '../../app/locale/text-language.js';
 import './navigation.css';
 import { type ReactNode, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { nodeDraft } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 
@@ -44,7 +46,8 @@ export function VevaviTrashPanel({
       <p className="menu__head">{t('vevavi.trash')}</p>
       {nodes.map((node) => {
         const title = nodeTitle(node, t);
-        const file = node.file?.vevaviRelativePath ?? t('node.blank');
+        const words = replaceReferenceTokens(nodeDraft(node)?.prompt ?? '', () => '').trim();
+        const file = node.file?.vevaviRelativePath ?? (words || t('node.blank'));
         return (
           <button
             key={node.id}

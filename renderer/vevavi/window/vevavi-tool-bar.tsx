@@ -10,11 +10,12 @@ import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import { useWork } from '../../app/ui/use-work.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
+import { toggleTrash } from '../navigation/node-navigation.js';
 import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
 import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
 import { beginNode } from '../workspace/begin-node.js';
 import { canStep } from '../workspace/can-step.js';
+import { restoreNode } from '../workspace/restore-node.js';
 import { goThroughHistory, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { HistorySteps } from './history-steps.js';
 

@@ -408,6 +408,9 @@ test('undo and redo leave the view alone, and lead to a card that is out of sigh
   const notice = page.locator('.stage__notice');
   await page.keyboard.press('Control+Shift+z');
   await notice.waitFor();
+  await pan(-2 * stage.width, 0);
+  await notice.waitFor({ state: 'detached' });
+  await pan(2 * stage.width, 0);
   for (const key of ['z', 'Shift+z', 'z', 'Shift+z', 'z']) await page.keyboard.press(`Control+${key}`);
   await page.waitForTimeout(400);
   expect([await readView(page), await notice.count()]).toEqual([away, 1]);

@@ -18,6 +18,9 @@ test.each([
   ['narrower beside the tools', [card(0, 70, 820, 800)], { x: 584, y: 12 }],
   ['low on the canvas', [card(0, 0, 820, 300)], { x: 504, y: 840 }],
   ['where it covers least', [card(0, 0, 820, 850), card(0, 850, 500, 50)], { x: 504, y: 840 }],
-])('a notice lies %s', (_where, cards, place) => {
-  expect(clearPlace([notice, narrow], { stage, tools, cards })).toMatchObject(place);
+  ['narrower on a narrow canvas', [], { x: 47, y: 64 }, { width: 314, height: 900 }],
+])('a notice lies %s', (_where, cards, place, within = stage) => {
+  expect(clearPlace([notice, narrow], { stage: within, tools: within === stage ? tools : [], cards })).toMatchObject(
+    place,
+  );
 });

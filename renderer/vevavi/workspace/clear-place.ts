@@ -17,7 +17,7 @@ export function clearPlace<Sized extends Size>(
 ): (Sized & Point) | undefined {
   const places = sizes
     .flatMap((size) => placesFor(size, stage).map((corner) => ({ ...size, ...corner })))
-    .filter(({ x, y }) => x >= edge && y >= 0)
+    .filter(({ x, y, width }) => x >= edge && x + width <= stage.width - edge && y >= 0)
     .filter((place) => !tools.some((tool) => overlaps(place, tool, distance)));
   const covered = (place: Rectangle) => cards.reduce((sum, card) => sum + coveredShare(place, card), 0);
   return (

@@ -199,6 +199,20 @@ test('undo marks cards again that were marked when they went, also for the messa
   expect(seen()).toEqual([['a'], 1]);
 });
 
+test('undo of the words at a finished card says so where these are folded away', async () => {
+  const node = sampleNode({ id: 'boat', data: { title: 'Boat', prompt: 'A green boat' } });
+  const page = await open([node]);
+  page.desktop.answerCommand('vevavi.undo', () => {
+    const changes = [{ type: 'node.upsert' as const, node: { ...node, data: { ...node.data, prompt: 'A red boat' } } }];
+    const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes };
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+  });
+  await page.key('z', ctrl);
+  await page.settle();
+  expect(page.selected()).toEqual(['boat']);
+  expect(page.container.querySelector('.stage__notice')?.textContent).toBe('The prompt of “Boat” has changed.');
+});
+
 test('undo of the settings of a draft shows them', async () => {
   const draft = { requestedKind: 'image', generation: { kind: 'image', aspectRatio: '1:1' } } as const;
   const node = sampleNode({ id: 'draft', kind: 'instruction', data: { title: 'Boat', items: undefined, draft } });
@@ -459,15 +473,17 @@ test('words and settings at finished cards are undone among the steps of the can
   page.desktop.answerCommand('vevavi.undo', () => tellHistory(3, []));
   await write('boat', 'A boat at dusk');
 
-  expect(await step('z')).toEqual(['boat', 'A boat at dawn', undefined]);
+  // Without a layout, the lines of prompts are folded.
+  const told = 'The prompt of “boat” has changed.';
+  expect(await step('z')).toEqual(['boat', 'A boat at dawn', told]);
   expect(page.sent('vevavi.undo')).toHaveLength(0);
   await step('z');
   expect(page.sent('vevavi.undo')).toHaveLength(1);
   expect(await step('z')).toEqual(['kite', 'A boat', 'The settings of “kite” have changed.']);
-  expect(await step('z')).toEqual(['boat', 'A boat', undefined]);
-  expect(await step('y')).toEqual(['boat', 'A boat at dawn', undefined]);
+  expect(await step('z')).toEqual(['boat', 'A boat', told]);
+  expect(await step('y')).toEqual(['boat', 'A boat at dawn', told]);
   expect((await step('y'))[0]).toBe('kite');
-  expect(await step('y')).toEqual(['boat', 'A boat at dusk', undefined]);
+  expect(await step('y')).toEqual(['boat', 'A boat at dusk', told]);
 
   // The list of changes leads back over all that lies on the way.
   await act(async () => tellHistory(4, [{ ...change, createdAt: '2026' }]));

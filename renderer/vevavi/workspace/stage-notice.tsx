@@ -1,15 +1,17 @@
-import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { cardsOnStage } from '../artifact/place-at-card.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { leadTo } from '../flow/way-to-results.js';
+import { seenCards, shownFor } from '../flow/fit-cards.js';
+import { leadTo, recognisedCards } from '../flow/way-to-results.js';
 import { overlaps } from '../rules/rectangles.js';
 import { clearPlace } from './clear-place.js';
 
-/** What it may be wide at most. The narrow one fits beside the tools, with its words in two lines. */
+/** What it may be wide at most. The narrow one fits beside the tools, with its button below the words. */
 const widths = ['', '230px'];
 const anyWidth = [''];
-const toolsOfCanvas = '.bar, .stage__group, .stage-aid, .menu, .popover, .notice';
+const toolsOfCanvas = '.bar, .stage__group, .stage-aid, :is(.menu, .popover, .notice):not([inert])';
 /** What the user has called: a prompt or a tool at a card, and the editor of a text. */
 const calledPanels = '.generation-bar, .is-clear > .viewer';
 /** Soon enough for whoever has just opened one. */
@@ -34,10 +36,13 @@ export function StageNotice({
   const { t } = useLocale();
   const notice = useRef<HTMLDivElement>(null);
   useClearPlace(notice, context, widths);
+  useEndOnceSeen(context, nodeIds);
   return (
     <div ref={notice} className={`notice stage__notice ${isLate ? 'stage__notice--late' : ''}`} role="status">
-      {mark}
-      <p>{said}</p>
+      <p>
+        {mark}
+        <span>{said}</span>
+      </p>
       {nodeIds && (
         <button
           type="button"
@@ -54,8 +59,26 @@ export function StageNotice({
   );
 }
 
+/** Nobody needs a way to what they have come to see by themselves. */
+function useEndOnceSeen(context: VevaviContext, nodeIds?: string[]): void {
+  useEffect(() => {
+    const { flow, stage, view } = context;
+    if (!nodeIds || !flow || !stage.current) return;
+    const { current } = stage;
+    const seen = () => seenCards(flow, current, shownFor(flow, nodeIds));
+    // An edge may have been in sight before.
+    const atFirst = new Set(seen());
+    const looks = setInterval(() => {
+      if (seen().every((id) => atFirst.has(id)) && !recognisedCards(context, nodeIds).length) return;
+      view.update(({ unseenWork }) => (unseenWork?.nodeIds === nodeIds ? { unseenWork: undefined } : {}));
+    }, lookEveryMs);
+    return () => clearInterval(looks);
+  }, [context, nodeIds]);
+}
+
 /**
- * Places what is said over the canvas, in the first of these widths that has room. It gives way to what the user opens meanwhile.
+ * Places what is said over the canvas, in the first of these widths that has room. It gives way to what the user opens meanwhile,
+ * and to cards on which it would lie when the view has moved.
  */
 export function useClearPlace(
   notices: RefObject<HTMLElement | null>,
@@ -71,15 +94,24 @@ export function useClearPlace(
       element.style.inset = clear ? `${clear.y}px auto auto ${clear.x}px` : '';
       element.style.maxWidth = clear?.maxWidth ?? '';
     };
+    const viewNow = () => Object.values(context.flow?.getViewport() ?? {}).join();
     let looks: ReturnType<typeof setInterval>;
     const observer = new ResizeObserver(() => {
       clearInterval(looks);
       if (!element.offsetHeight) return;
       place();
+      let placedIn = viewNow();
+      let lastView = placedIn;
       // Nothing tells of a panel that opens under them, or goes there with its card.
       looks = setInterval(() => {
         const said = element.getBoundingClientRect();
-        if (placesOf(document, calledPanels).some((panel) => overlaps(said, panel))) place();
+        const view = viewNow();
+        // They would jump about under a view that still moves.
+        const hasMoved = view !== placedIn && view === lastView;
+        lastView = view;
+        if (hasMoved) placedIn = view;
+        const under = [...placesOf(document, calledPanels), ...(hasMoved ? cardsInWindow(context) : [])];
+        if (under.some((panel) => overlaps(said, panel))) place();
       }, lookEveryMs);
     });
     observer.observe(element);
@@ -105,6 +137,13 @@ function placeOnStage(notice: HTMLElement, { flow, stage: { current: stage } }: 
   const taken = [...placesOf(stage.parentElement!, toolsOfCanvas, notice), ...placesOf(document, calledPanels)];
   const tools = taken.map(({ x, y, width, height }) => ({ x: x - left, y: y - top, width, height }));
   return clearPlace(sizes, { stage: board, tools, cards: cardsOnStage(flow, board) });
+}
+
+function cardsInWindow({ flow, stage: { current: stage } }: VevaviContext): Rectangle[] {
+  if (!flow || !stage) return [];
+  const { left, top } = stage.getBoundingClientRect();
+  const cards = cardsOnStage(flow, { width: stage.clientWidth, height: stage.clientHeight });
+  return cards.map((card) => ({ ...card, x: card.x + left, y: card.y + top }));
 }
 
 const placesOf = (within: ParentNode, selector: string, except?: Element): DOMRect[] =>

@@ -2,14 +2,16 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { cutTitle } from '../../agent/references/composer-reference.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import { systemKeys } from '../../app/ui/system-keys.js';
 import { tellUnseenWork } from '../artifact/item-files.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { deepEqualIgnoringFunctions as isSame } from '../flow/deep-equal.js';
 import { seenCards, shownFor } from '../flow/fit-cards.js';
-import { promptElement } from '../flow/stage-elements.js';
+import { promptElement, promptLine } from '../flow/stage-elements.js';
 import { nodeDraft } from '../rules/node-content.js';
+import { nodeElement } from '../rules/node-element.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { canStep } from './can-step.js';
 
@@ -37,13 +39,13 @@ export function tellStep(context: VevaviContext, step: Step): void {
   const { view, t } = context;
   view.update({ unseenWork: undefined });
   const card = cardWithoutNewest(before.nodes, now.nodes);
-  const set = cardWithOtherSettings(before.nodes, now.nodes);
+  const asking = cardWithOtherWish(before.nodes, now.nodes);
   if (card) tellOf(context, 'vevavi.keptAsVersion', [card]);
   else if (keepsContent && direction === 'undo') tellUnseenWork(context, t('vevavi.unseenUndo'));
   else if (keepsContent) {
     const isLast = !canStep(context.snapshot, 'redo');
     tellUnseenWork(context, t(isLast ? 'vevavi.unseenLastRedo' : 'vevavi.unseenRedo'));
-  } else if (set) tellSettings(context, set);
+  } else if (asking) (asking.hasOtherWords ? tellPrompt : tellSettings)(context, asking.node);
   else if (isUnseen) tellUnseenChange(context, step);
 }
 
@@ -63,6 +65,12 @@ function tellOf(context: VevaviContext, key: MessageKey, nodes: readonly VevaviN
   const nodeIds = nodes.map(({ id }) => id);
   const said = context.t(key, { title: titlesOf(nodes, context.t) });
   tellUnseenWork(context, said, { nodeIds: isAnySeen(context, nodeIds) ? undefined : nodeIds });
+}
+
+/** Leads to a card that has come back where the user does not look. */
+export function tellReturned(context: VevaviContext, nodeId: string): void {
+  const node = context.conversation?.nodes.find(({ id }) => id === nodeId);
+  if (node && !isAnySeen(context, [nodeId])) tellOf(context, 'vevavi.returnedUnseen', [node]);
 }
 
 /** What these cards are called, in one short line. */
@@ -93,18 +101,37 @@ export function tellSettings(context: VevaviContext, node: VevaviNode): void {
 const wishOf = (node: VevaviNode) =>
   nodeDraft(node) ?? { prompt: node.data.prompt, generation: node.data.nextGeneration };
 
-/** Only a marked card shows its words. */
-export const tellPrompt = (context: VevaviContext, node: VevaviNode): void =>
-  tellOf(context, 'vevavi.promptChanged', [node]);
-
-function cardWithOtherSettings(before: readonly VevaviNode[], now: readonly VevaviNode[]): VevaviNode | undefined {
-  const known = new Map(before.map((node) => [node.id, node]));
-  return now.find((node) => {
-    const earlier = known.get(node.id);
-    if (!earlier || earlier === node || earlier.file?.currentRevisionId !== node.file?.currentRevisionId) return false;
-    const [asked, asks] = [earlier, node].map(wishOf);
-    return asked!.prompt === asks!.prompt && JSON.stringify(asked!.generation) !== JSON.stringify(asks!.generation);
+/** Says so unless the words are to be read at the card. */
+export function tellPrompt(context: VevaviContext, node: VevaviNode): void {
+  // By then the bar of a card that was just marked has its place.
+  afterFrames(2, () => {
+    if (!showsPrompt(node) || !isAnySeen(context, [node.id])) tellOf(context, 'vevavi.promptChanged', [node]);
   });
+}
+
+/** A draft shows its words itself. Of long ones, the end may have changed that is cut off. */
+function showsPrompt({ id }: VevaviNode): boolean {
+  const shown = [promptLine(id), nodeElement(id)?.querySelector('.draft .first-lines')];
+  const isWhole = (words: Element) =>
+    words.scrollWidth <= words.clientWidth && words.scrollHeight <= words.clientHeight;
+  return promptElement(id) !== undefined || shown.some((words) => words && isWhole(words));
+}
+
+/** A card from which something else is to be made, with the same content. */
+function cardWithOtherWish(
+  before: readonly VevaviNode[],
+  now: readonly VevaviNode[],
+): { node: VevaviNode; hasOtherWords: boolean } | undefined {
+  const known = new Map(before.map((node) => [node.id, node]));
+  for (const node of now) {
+    const earlier = known.get(node.id);
+    if (!earlier || earlier === node || earlier.file?.currentRevisionId !== node.file?.currentRevisionId) continue;
+    const [asked, asks] = [earlier, node].map(wishOf);
+    const hasOtherWords = asked!.prompt !== asks!.prompt;
+    const hasOtherSettings = JSON.stringify(asked!.generation) !== JSON.stringify(asks!.generation);
+    if (hasOtherWords || hasOtherSettings) return { node, hasOtherWords };
+  }
+  return undefined;
 }
 
 /** The card that has just shown its newest picture or film, and shows an earlier one again. */

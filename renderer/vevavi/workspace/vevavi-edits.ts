@@ -84,7 +84,7 @@ async function goOnAtPrompt(context: VevaviContext, step: PageStep): Promise<voi
   // Not before: it would go and come again with each of several quick steps.
   view.update({ unseenWork: undefined });
   if (!step.isOfWords) tellSettings(context, node);
-  else if (!canShow) tellPrompt(context, node);
+  else tellPrompt(context, node);
 }
 
 /** When the user has last changed the canvas, ordered something, or written a name or at a card. */
