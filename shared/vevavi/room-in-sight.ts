@@ -9,8 +9,6 @@ export interface NewCard extends Size {
   hasPrompt?: boolean;
   /** The user has asked for it, and sees it come in any case. */
   isByUser?: boolean;
-  /** The view goes to it if there is no room in sight. */
-  isFollowed?: boolean;
   isText?: boolean;
 }
 

@@ -112,8 +112,6 @@ export async function createNode(
   // The editor of a text opens as soon as its card is shown: until then the bar would only flash up.
   view.update(kind === 'text' ? { dismissedBarNodeId: nodeId } : { promptCalledAt: 'card' });
   await appearance(() => context.flow?.getInternalNode(nodeId)?.measured.width);
-  // It stands where the user points, or else where there was room.
-  if (!request.position) await goAfter(context, () => showCards(context, [nodeId]));
   return nodeId;
 }
 

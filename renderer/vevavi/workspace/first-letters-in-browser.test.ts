@@ -1,6 +1,5 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { overlapOf } from '../../../shared/vevavi/overlap-of.js';
 import { PreviewBrowser } from '../../testing/preview-browser.js';
 
 const browser = new PreviewBrowser();
@@ -55,16 +54,13 @@ test('what is typed from the choice of a new card on stands there, also by an in
   await page.close();
 });
 
-test('one Escape ends a new text, and the view goes to one only where that has no room in sight', async () => {
+test('one Escape ends a new text', async () => {
   const page = await browser.openCanvas('vevavi-cards');
-  // The view goes there at once.
-  await page.emulateMedia({ reducedMotion: 'reduce' });
   const [text, prompt, card] = [
     page.locator('.text-editor'),
     page.locator('.generation-bar'),
     page.locator('.react-flow__node.selected'),
   ];
-  const readView = () => page.locator('.react-flow__viewport').evaluate((element) => element.style.transform);
   const endWriting = async () => {
     await text.waitFor(inTime);
     await page.keyboard.press('Escape');
@@ -73,22 +69,12 @@ test('one Escape ends a new text, and the view goes to one only where that has n
     expect(await prompt.count()).toBe(0);
   };
   await page.getByRole('button', { name: 'Show the whole canvas' }).click();
-  const whole = await readView();
   await choose(page, 'Text');
   await endWriting();
-  expect(await readView()).toBe(whole);
   await card.dblclick();
   await endWriting();
   await card.click();
   await prompt.waitFor();
-
-  for (let step = 0; step < 8; step += 1) await page.getByRole('button', { name: 'Zoom in' }).click();
-  const close = await readView();
-  await choose(page, 'Text');
-  await endWriting();
-  expect(await readView()).not.toBe(close);
-  const [stage, place] = [(await page.locator('.vevavi-flow').boundingBox())!, (await card.boundingBox())!];
-  expect(overlapOf(stage, place)).toBeCloseTo(place.width * place.height);
   await page.close();
 });
 

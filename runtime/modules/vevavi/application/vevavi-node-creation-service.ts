@@ -420,12 +420,7 @@ const listedAtOnce = 50;
 
 /** What a new card takes. A note becomes wider when somebody writes in it. The prompt of a draft opens for its user alone. */
 function roomFor(kind: VevaviNodeKind, data: VevaviNodeData, isByUser?: boolean): NewCard {
-  const size = {
-    ...estimateVevaviNodeSize({ kind, data }),
-    isByUser,
-    isFollowed: isByUser,
-    isText: isTextCard({ kind, data }),
-  };
+  const size = { ...estimateVevaviNodeSize({ kind, data }), isByUser, isText: isTextCard({ kind, data }) };
   const { draft } = data;
   if (!draft || draft.imageTransform || draft.apiTool) return size;
   if (draft.requestedKind !== 'text') return { ...size, hasPrompt: isByUser };

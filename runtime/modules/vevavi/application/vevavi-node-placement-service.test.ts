@@ -474,18 +474,6 @@ it('shows the user a new card even where the view is full, in a group with room 
   expect(place([wall], false).x).toBeGreaterThan(800);
 });
 
-it.each<[string, view: Rectangle, Point]>([
-  ['beside a group of which the user sees a part', rectangle(40, 200, 560, 500), { x: 210, y: 648 }],
-  ['in the group that fills the view', rectangle(40, 100, 560, 400), { x: 588, y: 220 }],
-])('lays a new card to which the view can go on free ground %s', (_case, view, place) => {
-  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
-  const photo = { id: 'photo', x: 40, y: 60, data: { width: 500, height: 500 }, groupId: 'group' };
-  addNodes({ ...frame, x: 0, data: { width: 1_100, height: 600 } }, photo);
-  const placement = new VevaviNodePlacementService(canvas);
-  placement.see(sessionId, { visibleBounds: view, zoom: 1 });
-  expect(placement.next(sessionId, [], { width: 220, height: 160, isByUser: true, isFollowed: true })).toEqual(place);
-});
-
 it.each<[string, Rectangle[], copied: string[], hand?: Point]>([
   ['among others', [rectangle(100, 100, 160, 110), rectangle(700, 100, 160, 110), rectangle(400, 400, 160, 110)], []],
   ['in a full view', [rectangle(0, 0, 1_000, 700)], []],

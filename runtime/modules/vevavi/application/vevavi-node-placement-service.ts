@@ -58,7 +58,7 @@ function placeByAgent(canvas: CanvasInSight, wish: Wish): Point {
   return canvas.roomBeside(wish) ?? canvas.roomInSight(wish) ?? canvas.nearestRoom(wish);
 }
 
-/** What the user makes comes in sight if it can: beside the cards to which it belongs, or else in the middle. */
+/** What the user makes comes in sight: beside the cards to which it belongs, or else in the middle. */
 function placeByUser(canvas: CanvasInSight, wish: Wish): Point {
   const { card } = wish;
   const near = wish.near.filter((other) => canvas.sees(other));

@@ -249,23 +249,10 @@ export class CanvasInSight {
   /** Close to the middle of the view: where there is room, or else within a group, or else where the card covers least. */
   placeInMiddle(card: NewCard): Point | undefined {
     if (!this.#sight) return undefined;
-    const middle = inMiddle(this.#sight.visibleBounds, card);
-    const free = this.roomInMiddle(card) ?? (card.isFollowed ? this.#freeNear(middle, card, this.#sight) : undefined);
-    if (free) return free;
     const withinGroups = new RoomInSight(this.#sight, [...this.#drawnCards, ...this.groups.flatMap(groupEdges)]);
-    return withinGroups.find([middle], card) ?? withinGroups.leastCovered(middle, card) ?? middle;
-  }
-
-  /** The nearest free place, whether in sight or not. It may lie in a group only if that fills the view. */
-  #freeNear(place: Point, card: NewCard, sight: VevaviSight): Point {
-    const { visibleBounds: view } = sight;
-    const fillsView = (group: VevaviDocumentNode) =>
-      overlapOf(groupBounds(group), view) > 0.99 * view.width * view.height;
-    const group = openGroups(this.groups).findLast(fillsView);
-    const taken = [...this.taken(group?.id), ...(group ? groupEdges(group) : [])];
+    const middle = inMiddle(this.#sight.visibleBounds, card);
     return (
-      new RoomInSight(sight, taken).find([place], card) ??
-      nearestFreePosition(place, card, new RectangleGrid(taken, gapOutOfSight), gapOutOfSight)
+      this.roomInMiddle(card) ?? withinGroups.find([middle], card) ?? withinGroups.leastCovered(middle, card) ?? middle
     );
   }
 
