@@ -1,6 +1,5 @@
-import { useEffect, useMemo, useRef } from 'react';
+import { type RefObject, useEffect, useMemo, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
-import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { liesOn } from '../../../shared/vevavi/lies-on.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { hear } from '../../app/ui/hear.js';
@@ -20,19 +19,18 @@ import { clientPointOf } from './client-point.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { noteFollowed } from './fit-cards.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
-import { isBesideStage } from './use-pan-at-edge.js';
+import { isBesideStage, withoutPanning } from './use-pan-at-edge.js';
 
 interface Drag {
   start: MoveStart;
-  view: VevaviViewport;
   index: GroupAssignmentIndex;
   /** What the next frame looks at. */
   latest?: { node: DraggedNode; nodes: readonly DraggedNode[] };
   cancelFrame?(): void;
 }
 
-/** Drags cards over the canvas, into groups and out of them. */
-export function useNodeDrag(context: VevaviContext) {
+/** Drags cards over the canvas, into groups and out of them. The view has `panned` with a card that was held at the edge. */
+export function useNodeDrag(context: VevaviContext, panned: RefObject<Point>) {
   const drag = useRef<Drag>(undefined);
 
   const handlers = useMemo(() => {
@@ -50,8 +48,7 @@ export function useNodeDrag(context: VevaviContext) {
     return {
       onNodeDragStart(_event, _node, nodes) {
         const start = moveStart(context);
-        const view = context.flow?.getViewport();
-        drag.current = start && view && { start, view, index: groupAssignmentIndex(start.nodes, nodes) };
+        drag.current = start && { start, index: groupAssignmentIndex(start.nodes, nodes) };
         context.view.update({ cardsDragged: true, raisedNodeIds: raisedNodeIds(context, start, nodes) });
       },
 
@@ -67,13 +64,13 @@ export function useNodeDrag(context: VevaviContext) {
         const { raisedNodeIds: raised } = context.view.getState();
         endDrag(context, drag);
         if (!current || !isStillOpen(context, current.start)) return;
-        // The view has gone along with a card that was held at the edge.
+        const after = context.flow?.getViewport();
+        const before = after && withoutPanning(after, panned.current);
         if (isCalledOff(event) || isBesideStage(context.stage.current, clientPointOf(event)))
-          return void context.flow?.setViewport(current.view);
+          return void (before && context.flow?.setViewport(before));
         const dragged = inSight(context, clientPointOf(event), nodes.length ? nodes : [node]);
         context.view.update({ raisedNodeIds: raised });
-        const before = newestEntryId(context);
-        const after = context.flow?.getViewport() ?? current.view;
+        const entryIdBefore = newestEntryId(context);
         const sent = sendMove(context, current.start, {
           positions: absoluteNodePositions(current.start.nodes, dragged),
           assignments: groupAssignments(current.index, dragged),
@@ -83,12 +80,12 @@ export function useNodeDrag(context: VevaviContext) {
         );
         void sent.then(() => {
           const entryId = newestEntryId(context);
-          // Whoever takes the move back sees what they saw before it.
-          if (entryId !== before) noteFollowed(entryId, current.view, after);
+          // Whoever takes the move back sees what they would have seen without it.
+          if (before && entryId !== entryIdBefore) noteFollowed(entryId, before, after);
         });
       },
     } satisfies Partial<VevaviFlowViewProps>;
-  }, [context]);
+  }, [context, panned]);
 
   useEffect(() => {
     // The graph view tells of no end when the cards are gone by then. Where it does, it has done so within the event.

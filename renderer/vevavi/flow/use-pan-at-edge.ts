@@ -1,5 +1,6 @@
-import { useEffect } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { hear } from '../../app/ui/hear.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { HandAtEdge, panningEdge } from './hand-at-edge.js';
@@ -11,8 +12,12 @@ const fastestStep = 8;
 /** Who carries a card out of sight goes on over the edge of the stage. */
 const farthestBeside = 80;
 
-/** Moves the canvas on under cards, lines and rubber bands that rest at the edge of the stage. */
-export function usePanAtEdge(context: VevaviContext): void {
+/**
+ * Moves the canvas on under cards, lines and rubber bands that rest at the edge of the stage. Answers how far it has done so
+ * since the hand took hold, as a way on the canvas.
+ */
+export function usePanAtEdge(context: VevaviContext): RefObject<Point> {
+  const panned = useRef<Point>({ x: 0, y: 0 });
   useEffect(() => {
     let hand: HandAtEdge | undefined;
     let last: PointerEvent | undefined;
@@ -23,8 +28,9 @@ export function usePanAtEdge(context: VevaviContext): void {
       const { clientX, clientY } = last;
       const { left, right, top, bottom } = stage.current.getBoundingClientRect();
       const { x, y, zoom } = flow.getViewport();
-      const view = { x: x + step(clientX - left, right - clientX), y: y + step(clientY - top, bottom - clientY), zoom };
-      void flow.setViewport(view);
+      const [aside, down] = [step(clientX - left, right - clientX), step(clientY - top, bottom - clientY)];
+      void flow.setViewport({ x: x + aside, y: y + down, zoom });
+      panned.current = { x: panned.current.x + aside / zoom, y: panned.current.y + down / zoom };
       // What is carried stays in the hand.
       for (const type of ['pointermove', 'mousemove']) last.target?.dispatchEvent(new PointerEvent(type, last));
       frame = requestAnimationFrame(pan);
@@ -37,6 +43,7 @@ export function usePanAtEdge(context: VevaviContext): void {
       pointerdown({ button, target, clientX: x, clientY: y }: PointerEvent) {
         const { current: stage } = context.stage;
         if (button !== 0 || !stage?.contains(target as Node)) return;
+        panned.current = { x: 0, y: 0 };
         hand = new HandAtEdge(wayToEdge(stage, { x, y }), (isHeld) => {
           cancelAnimationFrame(frame);
           if (isHeld) pan();
@@ -59,7 +66,15 @@ export function usePanAtEdge(context: VevaviContext): void {
       letGo();
     };
   }, [context]);
+  return panned;
 }
+
+/** The view as it would be if the canvas had not moved on at the edge. What a hand has moved or zoomed meanwhile stays. */
+export const withoutPanning = ({ x, y, zoom }: VevaviViewport, panned: Point): VevaviViewport => ({
+  x: x - panned.x * zoom,
+  y: y - panned.y * zoom,
+  zoom,
+});
 
 /** Nobody lets go of a card over the conversation to have it lie behind that, or wants to see more of the canvas there. */
 export function isBesideStage(stage: Element | null, { x }: Point): boolean {

@@ -55,6 +55,26 @@ test('the space bar selects no card by which the hand has moved the view before'
   await page.close();
 });
 
+test('undo of a drag leaves the view where the wheel has moved it meanwhile', async () => {
+  const page = await openCanvas();
+  const view = () => page.locator('.react-flow__viewport').evaluate((element) => element.style.transform);
+  const before = await view();
+  const { x, y } = (await page.locator('.react-flow__node', { hasText: 'Night, two cups' }).boundingBox())!;
+  await page.mouse.move(x + 20, y + 20);
+  await page.mouse.down();
+  await page.mouse.move(x + 60, y + 60, { steps: 5 });
+  await page.mouse.wheel(0, 100);
+  await expect.poll(view).not.toBe(before);
+  await page.mouse.move(x + 80, y + 60, { steps: 5 });
+  await page.mouse.up();
+  await page.waitForTimeout(100);
+  const moved = await view();
+  await page.keyboard.press('Control+z');
+  await page.waitForTimeout(400);
+  expect(await view()).toBe(moved);
+  await page.close();
+});
+
 test('the view glides to a card without going back on its way, and says its zoom while it changes', async () => {
   const page = await openCanvas();
   await page.emulateMedia({ reducedMotion: 'no-preference' });

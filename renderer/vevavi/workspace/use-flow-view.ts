@@ -54,8 +54,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   const { onMoveStart, ...viewport } = useVevaviViewport(context);
   const projectedNodes = useNodeProjection(context, viewport.persistedViewport);
   const { onNodesChange, ...selection } = useVevaviSelection(context, open);
-  const drag = useNodeDrag(context);
-  usePanAtEdge(context);
+  const drag = useNodeDrag(context, usePanAtEdge(context));
   const moveByKeys = useKeyMoves(context);
   const connections = useNodeConnections(context);
   const reportSizes = useNodeSizeReports(context);
