@@ -32,3 +32,21 @@ test('a card that is too low for its text says so, and shows all of it at a pres
   expect(Math.abs((await height()) - whole)).toBeLessThan(12);
   await page.close();
 });
+
+test('a card that is too low for two lines with their padding shows both', async () => {
+  const page = await browser.openCanvas('vevavi-cards');
+  const shown = await page.evaluate(() => {
+    const place = document.createElement('div');
+    place.innerHTML = `<div class="creative-node creative-node--instruction is-user-sized">
+      <div class="creative-node__text"><p>One</p><p>Two</p></div></div>`;
+    document.querySelector('.react-flow__viewport')!.append(place);
+    return [47, 48, 56, 64].map((height) => {
+      place.style.cssText = `width: 160px; height: ${height}px`;
+      const { scrollWidth, clientWidth } = place.querySelector('.creative-node__text')!;
+      const { y } = place.querySelector('p')!.getBoundingClientRect();
+      return scrollWidth > clientWidth ? 'cut' : Math.round(y - place.getBoundingClientRect().y);
+    });
+  });
+  expect(shown).toEqual(['cut', 4, 8, 12]);
+  await page.close();
+});

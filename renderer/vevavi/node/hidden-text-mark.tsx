@@ -14,10 +14,8 @@ export function HiddenTextMark({ nodeId, data }: { nodeId: string; data: Creativ
   if (Number(data.height) >= bounds.maxHeight) return null;
   const showAll = ({ currentTarget }: MouseEvent) => {
     const card = currentTarget.closest<HTMLElement>('.creative-node');
-    const text = card?.querySelector<HTMLElement>('.creative-node__text');
-    if (!card || !text) return;
-    const height = card.offsetHeight + wholeHeight(text) - text.offsetHeight;
-    const size = normalizeVevaviNodeResize(card.offsetWidth, height, bounds);
+    if (!card) return;
+    const size = normalizeVevaviNodeResize(card.offsetWidth, wholeHeight(card), bounds);
     if (size) data.onResize?.({ nodeId, ...size, geometrySessionId: data.geometrySessionId, showsAllText: true });
   };
   return (
@@ -33,10 +31,10 @@ export function HiddenTextMark({ nodeId, data }: { nodeId: string; data: Creativ
   );
 }
 
-/** How high the text would be if the card left it room. */
-function wholeHeight(text: HTMLElement): number {
-  text.classList.add('is-whole');
-  const height = text.offsetHeight;
-  text.classList.remove('is-whole');
+/** How high the card would be with all of its text. */
+function wholeHeight(card: HTMLElement): number {
+  card.classList.add('is-whole');
+  const height = card.offsetHeight;
+  card.classList.remove('is-whole');
   return height;
 }

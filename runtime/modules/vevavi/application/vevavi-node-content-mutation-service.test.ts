@@ -299,6 +299,20 @@ describe('a text that needs more room', () => {
     expect(shown()).toEqual(stored());
   });
 
+  const shortText = '她又来了。这次没有带伞。';
+  const caption = { kind: 'instruction', data: { description: shortText, width: 160, height: 44 } } as const;
+
+  it.each<[string, text: string, size: [number, number], nextRow: number, beside?: number]>([
+    ['reaches over the next picture below', shortText, [180, 44], 50],
+    ['comes close to the next caption', shortText, [180, 44], 70, 190],
+    ['takes a second line above the next picture', shortText, [146, 48], 50, 170],
+    ['shows two lines of a longer text', long60, [220, 48], 50],
+  ])('%s as a caption between two rows', (_case, text, size, y, x) => {
+    const pictures = [-140, 150].map((left) => ({ id: `below ${left}`, x: left, y }));
+    const { write } = openWithCaption(...pictures, ...(x ? [{ ...caption, id: 'beside', x }] : []));
+    expect(write(text)).toEqual(size);
+  });
+
   it('stays as wide as the user has made it', () => {
     const { write, shown, stored, ...canvas } = openWithCaption();
     write('方案 A · 晴雪');

@@ -6,13 +6,15 @@ import { isNodeText, isTextFileName } from '../../../../shared/files/node-text-f
 import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from '../domain/vevavi-document.js';
-import { heightAbove, newlyCovered, widthBeside } from '../layout/newly-covered.js';
+import { type Clearance, clearances, heightAbove, newlyCovered, widthBeside } from '../layout/newly-covered.js';
 import { groupBounds, openGroups } from '../layout/vevavi-group-frames.js';
 import {
   estimateVevaviNodeSize,
   heightForNewText,
+  leastHeight,
   resolveVevaviNodeSize,
   shortTextSize,
+  unseenText,
   type VevaviNodeContent,
   withoutGrownSize,
 } from '../layout/vevavi-node-size.js';
@@ -249,7 +251,8 @@ export class VevaviNodeContentMutationService {
   /**
    * Who corrects a word must not lose the last lines from sight. Until somebody has resized the card, it gets wider for them, as
    * far as it has room beside it, and then higher. But it comes upon no other card or group for that, also with its first text.
-   * Nor does it leave the frame of its group, unless an agent has written: then the frame grows.
+   * Nor does it leave the frame of its group, unless an agent has written: then the frame grows. It comes close to others only
+   * where all of it is to be read for that, or more than one line.
    */
   #growWithText(vevaviId: string, before: VevaviDocumentNode, written: VevaviNodeContent, isByHand: boolean): void {
     const { documents, host } = this.#deps;
@@ -266,17 +269,24 @@ export class VevaviNodeContentMutationService {
     const frame = group && groupBounds(group);
     const text = withoutGrownSize(written);
     const own = estimateVevaviNodeSize(text);
-    const inWidth = (width: number, shown: VevaviNodeContent): Size => {
+    const inWidth = (width: number, shown: VevaviNodeContent, clearance: Clearance, mostBeside = Infinity): Size => {
       const after = width === own.width ? text : { ...text, data: { ...text.data, width } };
       const height = heightForNewText(shown, after) ?? estimateVevaviNodeSize(after).height;
       const card = { node: before, from, to: { x, y, width, height } };
-      const free = widthBeside(card, nodes, measuredSizes, frame);
+      const lowest = { ...card, to: { ...card.to, height: Math.min(mostBeside, leastHeight(height)) } };
+      const free = widthBeside(lowest, nodes, measuredSizes, clearance, frame);
       // A first text shows as much there as it would in its own width.
-      if (free < width) return inWidth(free, isDraft ? text : before);
-      return { width, height: heightAbove(newlyCovered(card, nodes, measuredSizes), card, frame) };
+      if (free < width) return inWidth(free, isDraft ? text : before, clearance, mostBeside);
+      const covered = newlyCovered(card, nodes, measuredSizes, clearance.below);
+      return { width, height: heightAbove(covered, card, clearance, frame) };
     };
     const keepsWidth = text.data.fitsWords && !isDraft;
-    const grown = inWidth(keepsWidth ? Math.max(from.width, own.width) : own.width, before);
+    const widest = keepsWidth ? Math.max(from.width, own.width) : own.width;
+    const grown = calmestSize(text, (clearance) => {
+      const whole = inWidth(widest, before, clearance);
+      // What cannot be seen whole may as well end above what lies below its free end.
+      return [whole, inWidth(widest, before, clearance, shortTextSize.height)];
+    });
     const isOwn = grown.width === own.width && grown.height === own.height;
     const data = isOwn ? text.data : { ...text.data, ...grown };
     if (data !== written.data) documents.updateNodeSize({ vevaviId, nodeId: written.id, ...grown, data });
@@ -348,4 +358,16 @@ function dataPatchChange(
 ): VevaviChange {
   const size = width !== undefined && height !== undefined && { width, height };
   return { nodeId: id, x, y, ...size, dataPatch: { set: patch } };
+}
+
+/** The calmest size in which all of the text is seen, or else more than a line of it. */
+function calmestSize(text: VevaviNodeContent, sizesWith: (clearance: Clearance) => [Size, Size]): Size {
+  const cut: Size[] = [];
+  for (const clearance of clearances) {
+    const [size, wider] = sizesWith(clearance);
+    const { heightForWholeText, textIsCut } = unseenText({ ...text, data: { ...text.data, ...size } });
+    if (!heightForWholeText && !textIsCut) return size;
+    cut.push(wider.width * wider.height > size.width * size.height ? wider : size);
+  }
+  return cut.find(({ height }) => height > shortTextSize.height) ?? cut[0]!;
 }

@@ -34,6 +34,8 @@ const operationStateHeight = 70;
 const writtenCard = { width: 220, minHeight: 44, fontSize: 13, lineHeight: 20, paragraphGap: 8, mostLines: 9 };
 /** What the card of a text takes at least, to be read well. */
 export const shortTextSize: Size = { width: writtenCard.width / 2, height: writtenCard.minHeight };
+/** Two lines with the usual padding, and with the least, which the style sheet leaves them on a lower card. */
+const twoLines = { height: 64, leastHeight: 48 };
 const writtenHeading = { fontSize: 18, lineHeight: 24 };
 const writtenCode = { fontSize: 12 };
 const itemIndent = 16;
@@ -153,6 +155,10 @@ function writtenCardWidth({ fitsWords, description = '' }: VevaviNodeData): numb
   return Math.min(writtenCard.width, Math.ceil(Math.max(0, ...widths)) + cardPadding);
 }
 
+/** How low a card of this height can be without a line less. */
+export const leastHeight = (height: number) =>
+  height <= twoLines.height ? Math.min(height, twoLines.leastHeight) : height;
+
 /**
  * What a model has to know of a card that does not show all that is written on it: the height at which it would, if a card
  * can be so high.
@@ -162,7 +168,7 @@ export function unseenText({ kind, data }: Pick<VevaviNodeContent, 'kind' | 'dat
   const { width, height } = estimateVevaviNodeSize({ kind, data });
   const { maxHeight } = vevaviNodeResizeBounds({ kind, data });
   const needed = wholeTextHeight(data, width, maxHeight);
-  if (needed <= height) return {};
+  if (leastHeight(needed) <= height) return {};
   return needed <= maxHeight ? { heightForWholeText: needed } : { textIsCut: true };
 }
 
