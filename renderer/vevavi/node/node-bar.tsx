@@ -31,6 +31,10 @@ import { whenViewRests } from './when-view-rests.js';
 /** Takes the place of what keeps the bar at the card. */
 const wholeCanvas = { inset: 0, transform: 'none', pointerEvents: 'none' } as const;
 
+/** Whoever looks elsewhere goes on writing: a hidden element would lose the focus. */
+const unseen = { opacity: 0, clipPath: 'inset(100%)', transition: 'opacity 120ms, clip-path 0s 120ms' } as const;
+const seen = { transition: 'opacity 120ms' } as const;
+
 /** The bars at a card. */
 export function NodeBars({
   nodeId,
@@ -121,6 +125,7 @@ function NodeBar({
   }, [onMeasure]);
   const style = place && {
     transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)`,
+    ...(place.isWaiting ? unseen : seen),
     '--unfolds-within': `${room - place.x}px`,
     '--button': `${place.height}px`,
   };

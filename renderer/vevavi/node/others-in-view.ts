@@ -2,7 +2,7 @@ import type { InternalNode, Viewport } from '@xyflow/react';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
-import { saysItsTitle } from './node-presentation.js';
+import { nodePresentation, saysItsTitle } from './node-presentation.js';
 import { type BarPlace, titleHeight } from './place-bar.js';
 import { leastTitledZoom } from './room-for-caption.js';
 
@@ -39,6 +39,7 @@ export function othersInView(
       y: place.y - title,
       height: place.height + title,
       weight: lines.some(({ source }) => source === node.id) ? 2 : 1,
+      isPicture: nodePresentation(node.data.kind, node.data.items) === 'assets',
     };
   });
 }

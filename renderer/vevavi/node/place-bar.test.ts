@@ -299,6 +299,7 @@ test.each([1, 0.6, 0.4])(
           const [next, { prompt }] = [seen(hand(step)), stood];
           stood = placeBars(next, sizes, { stood, since: 'moving' });
           expect(coveredShare(stood.prompt!, stageEdges)).toBeCloseTo(1);
+          expect(stood.prompt!.isWaiting ?? false).toBe(!overlaps(next.card, stageEdges));
           expect(wayOf(prompt!, stood.prompt!)).toBeLessThan(2 * wayOf(scene.card, next.card) + 1);
           scene = next;
         }
@@ -357,12 +358,25 @@ test('a prompt above its card stays at that while words come and go in it', () =
   }
 });
 
-test('a prompt opens below its card, where its line was pressed, beside the controls of the view', () => {
+test.each<[string, NonNullable<BarPlace['others']>[number], 'above' | 'below']>([
+  ['there over a caption from which the picture is made', { ...at(298, 594, 220, 101), weight: 2 }, 'below'],
+  ['there over the edge of the next row', { ...at(100, 620, 600, 300), isPicture: true }, 'below'],
+  ['elsewhere if it would hide another picture there', { ...at(100, 594, 600, 101), isPicture: true }, 'above'],
+])('a line that is pressed below its picture opens %s', (_name, below, side) => {
+  const above = [at(236, 116, 180, 117), at(460, 116, 135, 152)].map((one) => ({ ...one, isPicture: true }));
+  const scene = { card: at(350, 381, 117, 155), stage: { width: 850, height: 900 }, others: [...above, below] };
+  const stood = placeBars(scene, { prompt: line.bar }, afresh);
+  expect(stood.prompt!.y).toBeGreaterThan(536);
+  const { prompt } = placeBars(scene, { prompt: { ...opened.bar, isOpened: true } }, { stood, since: 'still' });
+  expect(prompt!.y > 536 ? 'below' : 'above').toBe(side);
+});
+
+test('a prompt opens beside the controls of the view rather than on a picture where its line was pressed', () => {
   const small = { width: 690, height: 800 };
   const scene = {
     card: at(310, 455, 115, 152),
     stage: small,
-    others: [at(100, 318, 152, 132), at(416, 183, 115, 169)],
+    others: [at(100, 318, 152, 132), { ...at(416, 183, 115, 169), isPicture: true }],
   };
   const line = placeBars(scene, { prompt: { width: 242, height: 42 } }, afresh);
   const bar = { width: Math.min(432, promptRoom(small)), height: 161, isOpened: true };

@@ -17,6 +17,10 @@ const onOwnCard = 1_000;
 const worthMoving = 1;
 /** Otherwise it leaves its place only where it hides most of what is in sight of the card. */
 const worthLeaving = 1.5 * onOwnCard;
+/** How many times as many pictures a prompt may hide at the side where it was pressed. */
+const mostPictures = 1.5;
+/** How much of a picture seems to be no more than its edge. */
+const mostEdge = 0.3;
 /** What nobody has called still belongs to its card here, beside its tools if those do. */
 const mostDistances = { card: 60, tools: 110, button: 26 };
 /** A bar that is closer than this to another card seems to belong to that one. */
@@ -67,7 +71,7 @@ export interface BarPlace {
   /** Where its tools stand. */
   tools?: Rectangle;
   /** The other cards in view: the next click may be for any of them. Those with more weight are covered last. */
-  others?: readonly (Rectangle & { weight?: number })[];
+  others?: readonly (Rectangle & { weight?: number; isPicture?: boolean })[];
   /** The map of the canvas, while it is open: it lies over bars. */
   map?: Rectangle;
 }
@@ -123,6 +127,8 @@ export interface PlacedBar extends Rectangle {
   isFolded?: boolean;
   /** The question about an order that was given with an open one comes back there, and so does the prompt after that. */
   openedAt?: OpenStanding;
+  /** Open at a card that is out of sight, it waits at the edge of the stage where that has gone. */
+  isWaiting?: boolean;
 }
 /** What has become of the card and the view since bars were placed: the view may move, or rest elsewhere. */
 type Since = 'still' | 'moving' | 'rests' | 'moved';
@@ -144,8 +150,8 @@ export function placeBars(
     if (!bar) return undefined;
     const wish: BarPlace = { ...scene, ...around, bar, side: name === 'tools' ? 'top' : 'bottom' };
     const isInView = overlaps(scene.card, { x: 0, y: 0, ...scene.stage });
-    // Whoever looks elsewhere goes on writing.
-    if (bar.isOpened && (isInView || before?.openedAt)) return placeOpened(wish, { last: before?.openedAt, since });
+    if (bar.isOpened && before?.openedAt && !isInView) return { ...standOpen(before.openedAt, wish), isWaiting: true };
+    if (bar.isOpened && isInView) return placeOpened(wish, { before, since });
     const kept = before && goneAlong(before, wish);
     if (!isInView) return outOfSight(kept ?? standAt(usualPlace(wish.side), bar, wish));
     return kept && since === 'moving' ? kept : placeUncalled(wish, { kept, since });
@@ -182,17 +188,46 @@ const asButton = (at: Standing, button: Size, wish: BarPlace): PlacedBar => ({
   isFolded: true,
 });
 
+const standOpen = (openedAt: OpenStanding, wish: BarPlace): PlacedBar => ({
+  ...wish.bar,
+  ...openPointOf(openedAt, wish),
+  openedAt,
+});
+
+/** The side of the card where somebody sees the bar. Buttons are at the corners, and may lie on the edge. */
+function sideOf(bar: Rectangle, card: Rectangle): OpenStanding['side'] {
+  const [x, y] = [bar.x + bar.width / 2, bar.y + bar.height / 2];
+  if (y > card.y + card.height) return 'bottom';
+  if (y < card.y) return 'top';
+  return x > card.x + card.width / 2 ? 'right' : 'left';
+}
+
 /**
  * An open bar goes along at its side of the card while the view moves, and is pushed along the edges of the stage. Only at rest
  * it may take a better place.
  */
-function placeOpened(wish: BarPlace, { last, since }: { last?: OpenStanding; since: Since }): PlacedBar {
-  const stand = (openedAt: OpenStanding) => ({ ...wish.bar, ...openPointOf(openedAt, wish), openedAt });
-  if (last && since === 'moving') return stand(last);
-  const { at, cost } = bestWhenOpened(wish);
+function placeOpened(wish: BarPlace, { before, since }: { before?: PlacedBar; since: Since }): PlacedBar {
+  const last = before?.openedAt;
+  if (last && since === 'moving') return standOpen(last, wish);
+  const best = bestWhenOpened(wish);
   const worth = since === 'moved' ? worthMoving : worthLeaving;
-  return stand(last && costOfOpened(last, wish) < cost + worth ? last : at);
+  if (last) return standOpen(costOfOpened(last, wish) < best.cost + worth ? last : best.at, wish);
+  // A pressed line is expected to grow where it is.
+  const grown = before && since === 'still' ? bestWhenOpened(wish, [sideOf(before, wish.card)]) : best;
+  const mayGrow =
+    grown.cost < onOwnCard && picturesUnder(grown.at, wish) <= mostPictures * picturesUnder(best.at, wish);
+  return standOpen(mayGrow ? grown.at : best.at, wish);
 }
+
+/** How many pictures are hidden there by more than an edge. */
+function picturesUnder(at: OpenStanding, wish: BarPlace): number {
+  const place = standOpen(at, wish);
+  const isHidden = (one: Rectangle) => hidesMiddle(place, one) || coveredShare(one, place) > mostEdge;
+  return (wish.others ?? []).filter((other) => other.isPicture && isHidden(other)).length;
+}
+
+const hidesMiddle = (place: Rectangle, { x, y, width, height }: Rectangle) =>
+  isInside(place, { x: x + width / 2, y: y + height / 2 });
 
 /**
  * What nobody has called covers neither cards nor names, and stands where one sees to which card it belongs. Without such room
@@ -271,9 +306,12 @@ export function placeBar(wish: BarPlace): Point & { cost: number } {
   return { ...openPointOf(at, wish), cost };
 }
 
-function bestWhenOpened(wish: BarPlace): { at: OpenStanding; cost: number } {
+function bestWhenOpened(
+  wish: BarPlace,
+  among: readonly Standing['side'][] = sides,
+): { at: OpenStanding; cost: number } {
   const { card, bar } = wish;
-  const places = sides.flatMap((side) => shares.map((share) => ({ side, share, height: bar.height })));
+  const places = among.flatMap((side) => shares.map((share) => ({ side, share, height: bar.height })));
   const best = cheapest(places, wish, costOfOpened)!;
   // From then on it goes along with the card, whatever the edges of the stage had to do with its place.
   const { x, y } = withinEdges(best, wish);
@@ -367,9 +405,7 @@ function hiddenBy(place: Rectangle, others: NonNullable<BarPlace['others']>): nu
     const { weight = 1 } = other;
     if (!weight || !overlaps(other, place, -edgeNoticed)) continue;
     edge = Math.max(edge, weight * onEdgeOfCard);
-    if (isInside(place, { x: other.x + other.width / 2, y: other.y + other.height / 2 })) {
-      middles += weight * onMiddleOfCard;
-    }
+    if (hidesMiddle(place, other)) middles += weight * onMiddleOfCard;
     parts += weight * Math.sqrt(coveredShare(other, place) * coveredShare(place, other));
   }
   return edge + middles + 4 * parts;
