@@ -78,9 +78,9 @@ test('a text card is written by the agent as its bar asks for', async () => {
   await user.press('vevavi.newNode');
   await user.page.getByRole('menuitem', { name: user.reads('node.draftKind.text') }).click();
   await user.press('artifact.closePreview');
-  await user.page
-    .getByLabel(user.reads('directGeneration.textPlaceholder'))
-    .fill('Write a note: the boat leaves at nine');
+  const placeholder = user.reads('directGeneration.textPlaceholder');
+  await user.page.getByRole('button', { name: placeholder }).click();
+  await user.page.getByRole('textbox', { name: placeholder }).fill('Write a note: the boat leaves at nine');
   await user.press('directGeneration.submitWithPower');
   await user.cards('the boat leaves at nine').waitFor(arrives);
   expect(await user.cards().count()).toBe(1);

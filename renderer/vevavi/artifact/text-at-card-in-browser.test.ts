@@ -88,6 +88,8 @@ test('undo in a text takes back one phrase after the other, and leads to where i
 
 test('also among many cards, a text is written on the canvas with all its buttons in sight, until it is saved', async () => {
   const page = await browser.openCanvas('vevavi-tens');
+  // Its parts are measured one after the other.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   await page.getByRole('button', { name: 'Show the whole canvas' }).click();
   await page.locator('[data-zooming]').waitFor({ state: 'detached' });
   const editor = page.getByRole('dialog');
