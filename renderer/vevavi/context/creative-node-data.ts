@@ -32,6 +32,8 @@ export type CreativeNodeData = Record<string, unknown> &
 
     groupPreviewNodes?: VevaviNode[];
     groupReferenceNodeCount?: number;
+    /** What the cards of a group leave free below its upper edge, as far as its name has to know. */
+    groupHeadRoom?: number;
 
     geometrySessionId?: string;
     onResize?(resize: NodeResize): void;

@@ -160,6 +160,35 @@ test('the name of a group keeps its height above the cards, and the arrow its pl
   await page.close();
 });
 
+test('the name of a group gives way to the captions of cards close below it, without a jump', async () => {
+  const page = await openCanvas();
+  const card = page.locator('.is-member').first();
+  const { x, y } = (await card.boundingBox())!;
+  const zoom = await page.locator('.react-flow__viewport').evaluate((view) => new DOMMatrix(view.style.transform).a);
+  await page.mouse.move(x + 20, y + 20);
+  await page.mouse.down();
+  await page.mouse.move(x + 20, y + 20 - 15 * zoom, { steps: 5 });
+  await page.mouse.up();
+  const seen: { aboveCaption: number; aboveCard: number }[] = [];
+  await page.keyboard.down('Control');
+  for (let step = 0; step < 12; step += 1) {
+    await page.mouse.wheel(0, 5);
+    await page.waitForTimeout(60);
+    const name = (await page.locator('.group-head__title').first().boundingBox())!;
+    const caption = (await card.locator('.creative-node__title').boundingBox())!;
+    const middle = name.y + name.height / 2;
+    // From afar there are no captions.
+    const aboveCaption = caption.height ? caption.y + caption.height / 2 - middle : Number.POSITIVE_INFINITY;
+    seen.push({ aboveCaption, aboveCard: (await card.boundingBox())!.y - middle });
+  }
+  await page.keyboard.up('Control');
+  expect(seen.filter(({ aboveCaption }) => Number.isFinite(aboveCaption)).length).toBeGreaterThan(2);
+  expect(Math.min(...seen.map(({ aboveCaption }) => aboveCaption))).toBeGreaterThan(13);
+  const steps = seen.slice(1).map(({ aboveCard }, index) => Math.abs(aboveCard - seen[index]!.aboveCard));
+  expect(Math.max(...steps)).toBeLessThan(4);
+  await page.close();
+});
+
 test('a second press on the arrow of a group opens it again, however long its name is', async () => {
   const page = await openCanvas();
   await page.locator('.group-head__title').first().dblclick();

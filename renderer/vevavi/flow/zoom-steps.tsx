@@ -19,19 +19,23 @@ export function titleSizes(zoom: number) {
   // From afar the groups are the names on the map. They take the room of the captions bit by bit, so that none jumps.
   const fromAfar = Math.min(3.4, enlarged, 2 * enlarged - 2.35);
   // What the captions leave of the room above the cards of an open group. Its name stands in the middle of that.
-  const head = zoom < leastTitledZoom ? Math.min(36, 42 * enlarged - 63) : 60 - 24 * card;
-  return { card, group: Math.max(1, aboveCaptions, fromAfar), head };
+  const isFar = zoom < leastTitledZoom;
+  const head = isFar ? Math.min(36, 42 * enlarged - 63) : 60 - 24 * card;
+  // How far below the edge cards have to begin to leave that much. From afar the name goes back to its place bit by bit.
+  const headRoom = isFar ? 102.7 - 24 * enlarged : head / 2 + 14 * enlarged + 10 * card;
+  return { card, group: Math.max(1, aboveCaptions, fromAfar), head, headRoom };
 }
 
 /** What the element of the graph view tells the style sheets, so that titles, handles and outlines fit the zoom. */
 function zoomMarks(zoom: number) {
-  const { card, group, head } = titleSizes(zoom);
+  const { card, group, head, headRoom } = titleSizes(zoom);
   return {
     sizes: {
       '--enlarged': enlargement(zoom),
       '--title-enlarged': card,
       '--group-title-enlarged': group,
       '--group-head': `${head}px`,
+      '--group-head-room': `${headRoom}px`,
     },
     isFar: zoom < leastTitledZoom,
   };
@@ -100,6 +104,8 @@ export function ZoomSteps(): null {
       const [drawn, now] = [titleSizes(restingZoom.current), titleSizes(zoom)];
       const card = zoom < leastTitledZoom ? 0 : now.card / drawn.card;
       const group = now.group / drawn.group;
+      const liftAt = ({ headRoom }: typeof now) => `min(0px, var(--head-room) - ${headRoom}px)`;
+      const headMove = `calc(${(now.head - drawn.head) / 2}px + ${liftAt(now)} - ${liftAt(drawn)})`;
       const outline = enlargement(zoom) / enlargement(restingZoom.current);
       for (const { style } of domNode.querySelectorAll<HTMLElement>(outlines)) {
         style.setProperty(outlineGrowth, `${outline}`);
@@ -108,7 +114,7 @@ export function ZoomSteps(): null {
         const { style } = title;
         const growth = title.matches('.group-head') ? group : card;
         style.scale = `${growth}`;
-        if (title.matches(':not(.is-collapsed) > .group-head')) style.translate = `0 ${(now.head - drawn.head) / 2}px`;
+        if (title.matches(':not(.is-collapsed) > .group-head')) style.translate = `0 ${headMove}`;
         // What grows is cut off where its card or group ends.
         style.clipPath = `inset(-9px ${100 - 100 / Math.max(1, growth)}% -9px -9px)`;
       }

@@ -1,4 +1,5 @@
 import {
+  type CSSProperties,
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
@@ -24,13 +25,14 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
   const { replica, view } = useWindowParts();
   const sessionId = useActiveSession((session) => session.id);
   const isRenamed = useVevaviView(({ renamingGroupId }) => renamingGroupId === id);
-  const { title, groupPreviewNodes = [] } = data;
+  const { title, groupPreviewNodes = [], groupHeadRoom = 56 } = data;
   const collapsed = Boolean(data.collapsed);
   const toggleLabel = t(collapsed ? 'node.expandGroup' : 'node.collapseGroup', { title });
   return (
     <section
       className={`creative-node creative-node--group ${collapsed ? 'is-collapsed' : ''} ${isUnderWayAt(data.work) ? 'is-agent-running' : ''}`}
       data-drop={t('vevavi.group.dropInside')}
+      style={{ '--head-room': `${groupHeadRoom}px` } as CSSProperties}
     >
       {collapsed && data.work && data.work !== 'failed' && (
         <div className="row creative-node__title">

@@ -9,6 +9,8 @@ export interface GroupIndex {
   previews: ReadonlyMap<string, VevaviNode[]>;
   /** How many members can be used as references. */
   referenceCounts: ReadonlyMap<string, number>;
+  /** Where the uppermost member of each begins. */
+  tops: ReadonlyMap<string, number>;
 }
 
 const known = new WeakMap<readonly VevaviNode[], GroupIndex>();
@@ -19,10 +21,13 @@ export function groupIndex(nodes: VevaviNode[]): GroupIndex {
   if (made) return made;
   const groups = new Map(groupsFromBelow(nodes).map((group) => [group.id, group]));
   const referenceCounts = new Map<string, number>();
-  for (const { groupId, kind } of nodes) {
-    if (groupId && kind !== 'group') referenceCounts.set(groupId, (referenceCounts.get(groupId) ?? 0) + 1);
+  const tops = new Map<string, number>();
+  for (const { groupId, kind, position } of nodes) {
+    if (!groupId || kind === 'group') continue;
+    referenceCounts.set(groupId, (referenceCounts.get(groupId) ?? 0) + 1);
+    tops.set(groupId, Math.min(position.y, tops.get(groupId) ?? position.y));
   }
-  const index = { groups, previews: collapsedGroupProxyMembers(nodes), referenceCounts };
+  const index = { groups, previews: collapsedGroupProxyMembers(nodes), referenceCounts, tops };
   known.set(nodes, index);
   return index;
 }

@@ -146,8 +146,12 @@ function addedData(node: VevaviNode, scene: Scene): Partial<CreativeNodeData> {
     work: common.work ?? (node.data.collapsed ? workInGroup(id, scene) : undefined),
     groupReferenceNodeCount: scene.referenceCounts.get(id) ?? 0,
     groupPreviewNodes: node.data.collapsed ? scene.previews.get(id) : undefined,
+    groupHeadRoom: headRoom((scene.tops.get(id) ?? Infinity) - node.position.y),
   };
 }
+
+/** A card that the user has put higher lies in the place of the name, and one that is lower never comes near it. */
+const headRoom = (room: number) => Math.min(56, Math.max(42, room));
 
 /** What goes on at the cards that a folded group hides: first what the user has to know. */
 function workInGroup(groupId: string, { nodes, work }: Scene): CardWork | undefined {
