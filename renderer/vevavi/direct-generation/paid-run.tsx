@@ -134,7 +134,7 @@ export function PaidRunProgress({
   const progress = useRef<HTMLDivElement>(null);
   useFocusLeftToCard(progress);
   return (
-    <div ref={progress} className="bar bar--status" role="status">
+    <div ref={progress} className="bar bar--status" role="status" tabIndex={-1}>
       {run?.status === 'waiting_approval' ? <Icon name="harness" /> : <WorkingMark />}
       {text ?? progressText({ run, waitsFor }, t)}
       <span className="note">{label}</span>
