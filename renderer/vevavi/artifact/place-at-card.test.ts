@@ -66,3 +66,27 @@ test('a new text is written clear of the pictures above it, and on the canvas al
   expect(beside.x + beside.width).toBeLessThanOrEqual(200 + 690);
   expect(beside.y).toBeGreaterThan(285 + 378);
 });
+
+test('a text without room above and below its card begins at that, however little of its own room it needs', () => {
+  const sized = (id: string, x: number, y: number, width: number, height: number) => ({
+    ...card(id, x, y),
+    data: { kind: 'instruction', width },
+    measured: { width, height },
+  });
+  const around = [
+    sized('picture', 145, 247, 284, 159),
+    sized('next picture', 452, 247, 284, 159),
+    sized('next text', 452, 431, 284, 83),
+    sized('notes', 130, 581, 284, 156),
+    sized('film', 452, 581, 700, 400),
+    sized('text above', 145, 135, 284, 83),
+    sized('next text above', 452, 135, 284, 83),
+    sized('bird', 310, 708, 111, 147),
+    sized('last text', 759, 431, 284, 100),
+  ];
+  const text = sized('text', 145, 431, 284, 83);
+  const place = placeAtCard(contextWith([...around, text], 850), 'text', { width: 380, height: 198 })!;
+  const top = place.growsUp ? place.y - 198 : place.y;
+  expect(place.bar.openedAt?.side).toBe('right');
+  expect(top).toBeLessThan(431 + 83);
+});

@@ -51,8 +51,9 @@ export function placeAtCard(
   const bar = placeBars(scene, { prompt }, { stood: { prompt: before?.bar }, since }).prompt!;
   const end = bar.y + bar.height;
   const side = bar.openedAt?.side;
-  const isLower = side === 'top' || (side !== 'bottom' && (bar.y + end) / 2 > height / 2);
-  const growsUp = before && before.bar.openedAt === bar.openedAt ? before.growsUp : isLower;
+  // What it does not need yet lies on the side away from the card.
+  const isAbove = side === 'top' || (side !== 'bottom' && bar.y + end < 2 * card.y + card.height);
+  const growsUp = before && before.bar.openedAt === bar.openedAt ? before.growsUp : isAbove;
   const room = growsUp ? end - barMargins.top : height - barMargins.bottom - bar.y;
   const isLow = before?.isLow ?? bar.height < size.height;
   return {
