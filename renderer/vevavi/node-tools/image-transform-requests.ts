@@ -48,7 +48,11 @@ export type ImageToolPlan =
 const { maxEdge, maxPixels, maxSourcePixels, maxSourceBytes } = imageTransformLimits;
 export const upscaleTargets = [1_024, 2_048, 4_096, maxEdge] as const;
 
-export function initialImageToolSettings({ width, height, name }: Partial<Size> & { name: string }): ImageToolSettings {
+/** What a tool begins with, beside what the user has entered there. */
+export function initialImageToolSettings(
+  { width, height, name }: Partial<Size> & { name: string },
+  { flipHorizontal, flipVertical }: Partial<ImageToolSettings> = {},
+): ImageToolSettings {
   const text = (length?: number) => (length ? String(length) : '');
   const longerSide = Math.max(width ?? 0, height ?? 0);
   // Larger pictures begin with the largest size that they can get.
@@ -65,7 +69,8 @@ export function initialImageToolSettings({ width, height, name }: Partial<Size> 
     splitColumns: 2,
     upscaleTarget: upscaleTargets.find((target) => target > longerSide) ?? maxEdge,
     kernel: 'lanczos3',
-    rotate: 90,
+    // Whoever only flips a picture does not want it on its side.
+    rotate: flipHorizontal || flipVertical ? 0 : 90,
     flipHorizontal: false,
     flipVertical: false,
     format: formatLike(name),

@@ -232,6 +232,29 @@ test('undo and redo go through all settings of a tool, wherever the focus is, an
   expect(await step('y', quality)).toEqual(coarse);
 });
 
+test('a picture that is only flipped is not turned, unless the user has chosen that', async () => {
+  const onGenerate = vi.fn(async () => false);
+  const { user } = show(
+    <VevaviImageTransformBar
+      {...source}
+      entryKey="flip"
+      transform={{ mode: 'orient', sourceVersionId: 'boat' }}
+      onGenerate={onGenerate}
+      onDismiss={() => {}}
+      onCancel={() => {}}
+      onStop={onStop}
+    />,
+  );
+  const flip = (side: number) => act(async () => document.querySelectorAll<HTMLElement>('.check input')[side]!.click());
+  await flip(0);
+  await user.press('Create version');
+  expect(onGenerate.mock.lastCall).toMatchObject([{ rotate: 0, flipHorizontal: true }, {}]);
+  await user.choose('Rotate', '180°');
+  await flip(1);
+  await user.press('Create version');
+  expect(onGenerate.mock.lastCall).toMatchObject([{ rotate: 180, flipVertical: true }, {}]);
+});
+
 test('a mask must be as large as its picture', async () => {
   const onMaskChange = vi.fn();
   const onGenerate = vi.fn(async () => true);

@@ -6,7 +6,7 @@ import { Range } from '../../app/ui/range.js';
 import { useWork } from '../../app/ui/use-work.js';
 import type { ImageToolMode, ImageTransformBarInput } from '../context/node-bar-inputs.js';
 import { DirectGenerationFailureStrip, PaidRunProgress } from '../direct-generation/paid-run.js';
-import { useCardEntry } from '../direct-generation/use-card-entry.js';
+import { cardEntry, useCardEntry } from '../direct-generation/use-card-entry.js';
 import { isUnderWay } from '../rules/direct-generation-runs.js';
 import { CropPicture } from './crop-picture.js';
 import {
@@ -35,7 +35,8 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
   const [sending, send] = useWork();
   // Files that came by themselves do not know their size.
   const source = { ...sourceItem, ...measured };
-  const { values: settings, change, field, forget } = useCardEntry(entryKey, initialImageToolSettings(source));
+  const initial = initialImageToolSettings(source, cardEntry<ImageToolSettings>(entryKey).read());
+  const { values: settings, change, field, forget } = useCardEntry(entryKey, initial);
   const plan = planImageTransform(mode, settings, source);
   const title = t(nodeToolTitles[mode]);
 
