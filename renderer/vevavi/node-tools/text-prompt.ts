@@ -1,3 +1,4 @@
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { withoutGenerationSettings } from '../../agent/references/node-work.js';
 import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
@@ -12,6 +13,12 @@ export function initialTextPrompt(node: VevaviNode, historicalPrompt = ''): stri
   const recipe = revisionRecipe(currentRevision(node));
   const written = [node.data.prompt, recipe.prompt].find(Boolean) ?? '';
   return withoutGenerationSettings(written) || historicalPrompt.trim();
+}
+
+/** Whether the text still asks for what was ordered then. A run is titled with the beginning of that. */
+export function asksForSame(node: VevaviNode, { title }: Pick<AgentRun, 'title'>): boolean {
+  const ordered = withoutGenerationSettings(title);
+  return initialTextPrompt(node, ordered).startsWith(ordered);
 }
 
 export function initialTextModel({

@@ -2,8 +2,10 @@ import type { AgentRun, OrderState } from '../../../shared/contracts/agent-execu
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { CardWork } from '../context/creative-node-data.js';
+import { asksForSame } from '../node-tools/text-prompt.js';
 import { turnBefore } from '../rules/agent-turns.js';
 import { lastOrderFor, runAheadOf, troubleOf } from '../rules/direct-generation-runs.js';
+import { isTextGenerationNode } from '../rules/generation-nodes.js';
 import { nodeDraft, wasFilledSince } from '../rules/node-content.js';
 
 const underWay: ReadonlySet<OrderState['is']> = new Set(['ordered', 'atWork', 'outOfReach', 'uncertain']);
@@ -32,6 +34,7 @@ function failedCards(runs: readonly AgentRun[], nodes: readonly VevaviNode[]): s
   return runs.filter(troubleOf).flatMap((run) => {
     const node = nodes.find(({ id }) => id === run.vevaviNodeId);
     if (!node || nodeDraft(node) || wasFilledSince(node, run.createdAt)) return [];
+    if (isTextGenerationNode(node) && !asksForSame(node, run)) return [];
     return lastOrderFor(node.id, runs) === run ? node.id : [];
   });
 }

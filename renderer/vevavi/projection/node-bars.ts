@@ -14,7 +14,7 @@ import type {
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool, VevaviViewState } from '../context/vevavi-view.js';
 import { storeTextOrder } from '../direct-generation/store-entries.js';
-import { initialTextPrompt } from '../node-tools/text-prompt.js';
+import { asksForSame, initialTextPrompt } from '../node-tools/text-prompt.js';
 import { turnBefore } from '../rules/agent-turns.js';
 import { cardOfRun, directGenerationRunForNode, isUnderWay, runAheadOf } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
@@ -134,6 +134,8 @@ function textGenerationBar(card: Card): NodeBars['textGeneration'] {
   const waitsForAgent = latest !== undefined && turnBefore(latest, scene.runs ?? []) !== undefined;
   const busy = waitsForAgent || (scene.activeAgentNodeIds?.includes(node.id) ?? false);
   const historicalPrompt = latest && withoutGenerationSettings(latest.title);
+  // How an order has ended says nothing of other words, as after undo.
+  const ownRun = latest && (isUnderWay(latest) || asksForSame(node, latest)) ? latest : undefined;
   return {
     ...referenceInput(card),
     ...callbacks,
@@ -147,7 +149,7 @@ function textGenerationBar(card: Card): NodeBars['textGeneration'] {
       await storeTextOrder(context, node.id, { prompt: request.prompt, before });
       return generateText(context, node.id, request);
     },
-    run: busy && !isUnderWay(latest) ? conversationRun(scene.runs) : latest,
+    run: busy && !isUnderWay(latest) ? conversationRun(scene.runs) : ownRun,
   };
 }
 

@@ -11,6 +11,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { toolLine } from '../node-tools/folded-prompt.js';
 import { initialViewState } from '../workspace/view-state.js';
+import { workAtCards } from './card-work.js';
 import { isBarEligible, type NodeBarsScene, nodeBars } from './node-bars.js';
 import { barCallbacks } from './node-callbacks.js';
 import { closeNodeTool, openNodeTool } from './node-tool-commands.js';
@@ -216,6 +217,21 @@ test('the folded bar of a tool knows how its work has ended, and of a result tha
   const expand = { requestedKind: 'image', apiTool: { kind: 'expand-image', sourceVersionId } } as const;
   const order = { id: 'order', state: 'fetchable', stepId: 'step', targetNodeId: 'draft' } as const;
   expect(line(expand, { openOrders: [order] })?.order).toBeTruthy();
+});
+
+test.each([
+  ['Make it shorter', true],
+  ['', false],
+  ['Make it longer', false],
+])('a text that asks for "%s" tells how the order to make it shorter has ended: %s', (prompt, isTold) => {
+  const data = { title: 'Boat', contentKind: 'text', description: 'A boat', prompt } as const;
+  const node = sampleNode({ id: 'draft', kind: 'instruction', data });
+  const answered = run('completed', 1, { title: 'Make it shorter', vevaviNodeId: 'draft' });
+  const scene = { ...barsScene([node]), runs: [answered] };
+  expect(nodeBars({ context: nothing, scene, node }).textGeneration?.run).toBe(isTold ? answered : undefined);
+  const failed = { ...answered, status: 'failed' as const };
+  const { activeVevavi, activeSession } = sampleSnapshot({ nodes: [node], session: { runs: [failed] } });
+  expect(workAtCards({ activeVevavi, activeSession })).toEqual(isTold ? { draft: 'failed' } : {});
 });
 
 test('a card says why the latest order of the agent for it has failed, while the agent goes on', () => {
