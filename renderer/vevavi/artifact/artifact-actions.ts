@@ -30,6 +30,8 @@ export function openNode(
   view.update({ preview: { node, item, ...how }, ...(!item && { promptCalledAt: undefined }) });
 }
 
+const isUndo = ({ direction }: VevaviHistoryEntry) => direction === 'undo';
+
 /** What the viewer can do with files. The actions read the context when they are called. */
 export function artifactActions(context: VevaviContext) {
   const showPresent = (nodeId: string, choice?: string) => {
@@ -51,6 +53,7 @@ export function artifactActions(context: VevaviContext) {
     if (answer) showPresent(node.id);
   };
   let lastStep = Promise.resolve();
+  let lastSaved: { nodeId: string; before: string; stepId: string } | undefined;
   return {
     /** Shows the version that the card has now, in the viewer that is open for it. */
     showPresent,
@@ -98,9 +101,18 @@ export function artifactActions(context: VevaviContext) {
       const before = shown()?.data.description;
       // It would be a step that undo takes back without a change, and nothing could be redone any longer.
       if (before?.trim() === text) return true;
+      const { id: stepId } = nextStep('undo') ?? {};
+      if (lastSaved?.nodeId === nodeId && lastSaved.before === text && lastSaved.stepId === stepId) {
+        // Undo in the editor has led back there. As a new step, undo on the canvas would bring back what was taken away.
+        const step = { sessionId: conversation.id, revisionId: stepId, direction: 'undo' } as const;
+        return Boolean(await invoke({ type: 'vevavi.history.restore', ...step }));
+      }
       let isFilled = await fill();
       // Another program has written the file in the meantime, but nothing that the user would have to see first.
       if (isFilled === false && shown()?.data.description === before) isFilled = await fill();
+      const [made, earlier] = context.conversation?.vevaviHistory.entries.filter(isUndo) ?? [];
+      const isOwnStep = isFilled && made && made.id !== stepId && earlier?.id === stepId;
+      lastSaved = isOwnStep && before ? { nodeId, before: before.trim(), stepId: made.id } : undefined;
       return isFilled ?? false;
     },
   };

@@ -93,6 +93,19 @@ test('a text is written into its card, with the cards that it rests on', async (
   expect(page.sent('vevavi.node.fillText')).toHaveLength(1);
 });
 
+test('a text that is again as before it was saved last takes that step back', async () => {
+  const page = await open();
+  await page.view('brief');
+  await page.user.press('Maximize the viewer');
+  await page.write('One jar. Two.');
+  await page.key('Enter', { ctrlKey: true });
+  await page.write('One jar.');
+  await page.leave();
+  expect(page.viewer()).toBeNull();
+  expect(page.written()).toEqual([['brief', 'One jar. Two.']]);
+  expect(page.sent('vevavi.history.restore')).toMatchObject([{ direction: 'undo' }]);
+});
+
 test('whoever writes on a card that the agent moves to the trash hears where it went', async () => {
   const page = await open();
   await page.view('story');
