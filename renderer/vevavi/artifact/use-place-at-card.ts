@@ -2,11 +2,9 @@ import { type CSSProperties, type RefObject, useEffect, useEffectEvent, useLayou
 import { flushSync } from 'react-dom';
 import { hear } from '../../app/ui/hear.js';
 import { glide } from '../node/place-bar-glide.js';
+import { viewRestMs } from '../node/when-view-rests.js';
 import type { PlaceAtCard } from './place-at-card.js';
 import type { ViewerFrameProps } from './viewer-frame.js';
-
-/** Longer than between two turns of a wheel. */
-const restMs = 220;
 
 /** Keeps a dialog at its card, as long as it has a place there. */
 export function usePlaceAtCard(
@@ -39,7 +37,7 @@ export function usePlaceAtCard(
     // In the same frame as the canvas.
     const observer = new MutationObserver(() => {
       clearTimeout(moving);
-      moving = setTimeout(rest, restMs);
+      moving = setTimeout(rest, viewRestMs);
       goAlong();
     });
     if (view) observer.observe(view, { attributeFilter: ['style'] });

@@ -1,7 +1,7 @@
 import type { useReactFlowStoreApi } from '@xyflow/react';
 
 /** Longer than between two notches of a wheel: after each, all cards would be painted anew. */
-const restMs = 220;
+export const viewRestMs = 220;
 
 type ViewportStore = ReturnType<typeof useReactFlowStoreApi>['viewportStore'];
 
@@ -21,7 +21,7 @@ export function whenViewRests(viewportStore: ViewportStore, act: () => void): ()
   const stop = viewportStore.subscribe(() => {
     clearTimeout(timer);
     if (isUnseen()) act();
-    timer = setTimeout(act, restMs);
+    timer = setTimeout(act, viewRestMs);
   });
   return () => {
     clearTimeout(timer);
